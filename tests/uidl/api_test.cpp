@@ -52,8 +52,8 @@ TEST(ApiCodes, ReportCallsBeforeInitialize) {
 // The plug-in's own connections may already use another port. The
 // application must still get its own.
 TEST(ApiCodes, InitializeUsesTheRequestedPort) {
-  const auto others = uidl::Endpoint::GetShared();
-  const uint16_t port = base::UdpSocket().port();  // a free one
+  const auto sharedEndpoint = uidl::Endpoint::GetShared();
+  const uint16_t port = base::UdpSocket().port();  // a free port
   ASSERT_EQ(UIDL_Initialize2(port), 0);
   EXPECT_EQ(uidl::GetModule()->endpoint->port(), port);
   EXPECT_EQ(UIDL_DeInitialize(), 0);
@@ -132,7 +132,7 @@ TEST_F(Api, SessionsCarryMessagesOnChannelsThatAreOn) {
 // A callback blocks the endpoint's thread, so calls that would have to wait fail at once. That
 // includes closing a stream that still has data to deliver.
 TEST_F(Api, BlockingCallsFailAtOnceInCallbacks) {
-  static int sid, stream, idle;
+  static int sid, stream, idleStream;
   static std::vector<int> results;
   static std::promise<void> done;
   done = {};
@@ -140,14 +140,14 @@ TEST_F(Api, BlockingCallsFailAtOnceInCallbacks) {
   ASSERT_GE(sid, 0);
   RDT_Initialize();
   stream = RDT_Create(sid, 20000, 1);
-  idle = RDT_Create(sid, 20000, 2);
+  idleStream = RDT_Create(sid, 20000, 2);
   for (const uint8_t channel : {uint8_t{3}, kSilentChannel}) UIDL_Session_Channel_ON(sid, channel);
   UIDL_Session_Set_Channel_RcvCb(
       sid, 3,
       [](int, uint8_t, const char*, int length, int) {
         if (length <= 0) return;
         const std::string bytes(2 << 20, 'x');
-        char room[8];
+        char buffer[8];
         LanSearchInfo found;
         UIDL_Capability capability;
         results = {UIDL_Connect_ByUID(UidlDevice::kUid),
@@ -155,13 +155,13 @@ TEST_F(Api, BlockingCallsFailAtOnceInCallbacks) {
                    UIDL_Listen(0),
                    UIDL_Lan_Search(&found, 1, 20000),
                    UIDL_Get_Capability(UidlDevice::kUid, &capability, UIDL_GUARD),
-                   UIDL_Session_Read(sid, room, sizeof room, 20000, kSilentChannel),
+                   UIDL_Session_Read(sid, buffer, sizeof buffer, 20000, kSilentChannel),
                    RDT_Create(sid, 0, kSilentChannel),
-                   RDT_Read(stream, room, sizeof room, 20000),
+                   RDT_Read(stream, buffer, sizeof buffer, 20000),
                    std::min(RDT_Write(stream, bytes.data(), int(bytes.size())), 0),
                    RDT_Write(stream, "x", 1),
                    RDT_Destroy(stream),
-                   RDT_Destroy(idle)};
+                   RDT_Destroy(idleStream)};
         done.set_value();
       },
       UIDL_GUARD);
@@ -202,9 +202,9 @@ TEST_F(Api, CallbacksMayCloseTheirSession) {
 // If another session got the number earlier, callbacks for the old session would seem
 // to be about the new one.
 TEST_F(Api, ASessionNumberIsFreeOnlyAfterTheCloseCallback) {
-  static std::promise<void> isHeard;
+  static std::promise<void> isReceived;
   static std::atomic<bool> isClosed;
-  isHeard = {};
+  isReceived = {};
   isClosed = false;
   const int sid = UIDL_Connect_ByUID(UidlDevice::kUid);
   ASSERT_GE(sid, 0);
@@ -213,12 +213,12 @@ TEST_F(Api, ASessionNumberIsFreeOnlyAfterTheCloseCallback) {
   UIDL_Session_Set_Channel_RcvCb(
       sid, 0,
       [](int, uint8_t, const char*, int, int) {
-        isHeard.set_value();
+        isReceived.set_value();
         std::this_thread::sleep_for(std::chrono::milliseconds(50));
       },
       UIDL_GUARD);
   EXPECT_EQ(UIDL_Session_Write(sid, "x", 1, 0), 1);
-  ASSERT_EQ(isHeard.get_future().wait_for(std::chrono::seconds(20)), std::future_status::ready);
+  ASSERT_EQ(isReceived.get_future().wait_for(std::chrono::seconds(20)), std::future_status::ready);
   const auto close = std::async(std::launch::async, [&] { UIDL_Session_Close(sid); });
   while (UIDL_Check_Session_Status(sid) == 0) std::this_thread::yield();
   EXPECT_TRUE(UIDL_Get_SessionID() != sid || isClosed);
@@ -296,32 +296,32 @@ TEST_F(Api, CallbacksCanRetryAFailedConnect) {
 // about a minute. UIDL_Connect_Stop ends both, because the application hasn't reserved their
 // sessions with UIDL_Get_SessionID.
 TEST_F(Api, ConnectStopEndsBackgroundConnectsAndChecks) {
-  static std::promise<int> connected;
-  static std::promise<int> seen;
-  constexpr char kNobody[] = "ANOTHERDEVICE0000001";
+  static std::promise<int> connectResult;
+  static std::promise<int> checkResult;
+  constexpr char kUnknownUid[] = "ANOTHERDEVICE0000001";
   const auto onConnect = [](int state, int error, void*) {
-    if (state != 0) connected.set_value(error);
+    if (state != 0) connectResult.set_value(error);
   };
-  const auto onLook = [](int result, void*) { seen.set_value(result); };
-  ASSERT_GE(UIDL_Connect_ByUIDNB(kNobody, onConnect, nullptr), 0);
-  ASSERT_EQ(UIDL_Check_Device_On_Line(kNobody, 0, onLook, nullptr), 0);
-  auto look = seen.get_future();
-  EXPECT_EQ(look.wait_for(std::chrono::milliseconds(100)), std::future_status::timeout);
+  const auto onChecked = [](int result, void*) { checkResult.set_value(result); };
+  ASSERT_GE(UIDL_Connect_ByUIDNB(kUnknownUid, onConnect, nullptr), 0);
+  ASSERT_EQ(UIDL_Check_Device_On_Line(kUnknownUid, 0, onChecked, nullptr), 0);
+  auto check = checkResult.get_future();
+  EXPECT_EQ(check.wait_for(std::chrono::milliseconds(100)), std::future_status::timeout);
   UIDL_Connect_Stop();
-  EXPECT_EQ(connected.get_future().get(), -27);
-  EXPECT_EQ(look.get(), -27);
+  EXPECT_EQ(connectResult.get_future().get(), -27);
+  EXPECT_EQ(check.get(), -27);
 }
 
 // The session timeout may be changed while a session is open. A receive callback works even
 // on a channel that is off.
 TEST_F(Api, ReportsTheRouteMessagesAndTimeoutOfASession) {
   static std::promise<std::string> message;
-  static std::promise<int> end;
-  static std::atomic<int> road = -1;
-  SetRouteObserver([](int path) { road = path; });
+  static std::promise<int> endStatus;
+  static std::atomic<int> route = -1;
+  SetRouteObserver([](int newRoute) { route = newRoute; });
   const int sid = UIDL_Connect_ByUID(UidlDevice::kUid);
   ASSERT_GE(sid, 0);
-  EXPECT_EQ(road, 0);
+  EXPECT_EQ(route, 0);
   char echo;
   EXPECT_EQ(UIDL_Session_Write(sid, "x", 1, 0), 1);
   EXPECT_EQ(UIDL_Session_Read(sid, &echo, 1, 20000, 0), 1);  // now the device knows the session
@@ -333,25 +333,25 @@ TEST_F(Api, ReportsTheRouteMessagesAndTimeoutOfASession) {
       UIDL_GUARD);
   device_.Send(7, "news");
   EXPECT_EQ(message.get_future().get(), "news");
-  UIDL_Session_Check_ByCallBackFn(sid, [](int, int status) { end.set_value(status); });
+  UIDL_Session_Check_ByCallBackFn(sid, [](int, int status) { endStatus.set_value(status); });
   device_.StopResponding();
   UIDL_Setup_Session_Alive_Timeout(1);
-  EXPECT_EQ(end.get_future().wait_for(std::chrono::seconds(30)), std::future_status::ready);
+  EXPECT_EQ(endStatus.get_future().wait_for(std::chrono::seconds(30)), std::future_status::ready);
   UIDL_Setup_Session_Alive_Timeout(60);
 }
 
 // The idle callback must not run in each short pause between messages.
 TEST_F(Api, TheIdleCallbackRunsAfterTheLastMessage) {
   constexpr int kCount = 5;
-  static std::atomic<int> messages, idleTimes, messagesAtLast;
-  messages = idleTimes = messagesAtLast = 0;
+  static std::atomic<int> messages, idleCalls, messagesAtLastIdle;
+  messages = idleCalls = messagesAtLastIdle = 0;
   const int sid = UIDL_Connect_ByUID(UidlDevice::kUid);
   ASSERT_GE(sid, 0);
   UIDL_Session_Set_Channel_RcvCb(
       sid, 0, [](int, uint8_t, const char*, int, int) { ++messages; }, UIDL_GUARD);
   const auto onIdle = [](int, uint8_t) {
-    ++idleTimes;
-    messagesAtLast = messages.load();
+    ++idleCalls;
+    messagesAtLastIdle = messages.load();
   };
   UIDL_Session_Set_Channel_RcvIdleCb(sid, 0, onIdle, UIDL_GUARD);
   for (int i = 0; i < kCount; ++i) {
@@ -359,11 +359,11 @@ TEST_F(Api, TheIdleCallbackRunsAfterTheLastMessage) {
     std::this_thread::sleep_for(std::chrono::milliseconds(60));
   }
   const auto end = base::Clock::now() + std::chrono::seconds(20);
-  while (messagesAtLast < kCount && base::Clock::now() < end) {
+  while (messagesAtLastIdle < kCount && base::Clock::now() < end) {
     std::this_thread::sleep_for(std::chrono::milliseconds(10));
   }
-  EXPECT_EQ(messagesAtLast, kCount);
-  EXPECT_LT(idleTimes, kCount);
+  EXPECT_EQ(messagesAtLastIdle, kCount);
+  EXPECT_LT(idleCalls, kCount);
 }
 
 // A device with protocol version 5 or older may answer with 0 instead of a positive result.
@@ -373,7 +373,7 @@ TEST(Capability, OldDevicesCanBeQueried) {
     PlainDevice device;
     ASSERT_EQ(UIDL_Initialize(), 0);
     UIDL_Capability capability{};
-    auto asked = std::async(std::launch::async, [&] {
+    auto queryResult = std::async(std::launch::async, [&] {
       return UIDL_Get_Capability(PlainDevice::kUid, &capability, UIDL_GUARD);
     });
     const auto query = device.Receive(base::Clock::now() + std::chrono::seconds(20));
@@ -384,7 +384,7 @@ TEST(Capability, OldDevicesCanBeQueried) {
             std::string(16, '\0'));
     message[2] = 5;  // version of the protocol
     device.Send(*base::ParseIpv4("127.0.0.1", uidl::GetModule()->endpoint->port()), message);
-    EXPECT_EQ(asked.get(), 0);
+    EXPECT_EQ(queryResult.get(), 0);
     EXPECT_EQ(capability.result, expected);
     EXPECT_EQ(UIDL_DeInitialize(), 0);
   }
@@ -460,14 +460,14 @@ TEST_F(Api, DeInitializeMakesWaitingCallsReturn) {
   auto connect = std::async(std::launch::async, [] {
     return UIDL_Connect_ByUID_Parallel("ANOTHERDEVICE0000001", UIDL_Get_SessionID());
   });
-  auto stopped = std::async(std::launch::async,
-                            [] { return UIDL_Connect_ByUID_Parallel("ANOTHERDEVICE0000001", 5); });
+  auto unreserved = std::async(
+      std::launch::async, [] { return UIDL_Connect_ByUID_Parallel("ANOTHERDEVICE0000001", 5); });
   char buffer[1];
   auto read =
       std::async(std::launch::async, [&] { return UIDL_Session_Read(sid, buffer, 1, 60000, 0); });
   auto stream = std::async(std::launch::async, [&] { return RDT_Create(sid, 0, kSilentChannel); });
   std::this_thread::sleep_for(std::chrono::milliseconds(100));
-  EXPECT_EQ(stopped.get(), -14);  // session 5 isn't reserved
+  EXPECT_EQ(unreserved.get(), -14);  // session 5 isn't reserved
   EXPECT_EQ(UIDL_DeInitialize(), 0);
   EXPECT_EQ(connect.get(), -12);
   EXPECT_EQ(read.get(), -13);

@@ -18,7 +18,7 @@ constexpr uint8_t kChannel = 3;
 class ConnectedChannels : public testing::Test {
  protected:
   ConnectedChannels() {
-    for (Channels* end : {&sender_, &receiver_}) end->TurnOnChannel(kChannel);
+    for (Channels* side : {&sender_, &receiver_}) side->TurnOnChannel(kChannel);
   }
 
   // Sends the messages that are due after 50 ms. If lossRate isn't 0, one in lossRate messages is
@@ -37,8 +37,8 @@ class ConnectedChannels : public testing::Test {
     return sender_.QueueReliableMessage(kChannel, base::AsBytes(text), now_);
   }
   std::string Read() {
-    const auto letter = receiver_.inbox(kChannel).TakeNextMessage();
-    return letter ? std::string(letter->data.begin(), letter->data.end()) : "";
+    const auto received = receiver_.inbox(kChannel).TakeNextMessage();
+    return received ? std::string(received->data.begin(), received->data.end()) : "";
   }
 
   bool isLate() const { return now_ > Channels::Time(3h); }
@@ -50,15 +50,15 @@ class ConnectedChannels : public testing::Test {
 };
 
 TEST_F(ConnectedChannels, DeliverReliableMessagesOnceAndInOrderDespiteLosses) {
-  for (const unsigned lost : {0, 20, 2}) {
+  for (const unsigned lossRate : {0, 20, 2}) {
     int written = 0, read = 0;
     while (read < 1000 && !isLate()) {
       while (written < 1000 && Write(std::to_string(written)) == 0) ++written;
-      SendDueMessages(lost);
+      SendDueMessages(lossRate);
       for (auto text = Read(); !text.empty(); text = Read())
         ASSERT_EQ(text, std::to_string(read++));
     }
-    while (!sender_.AreReliableMessagesDelivered(kChannel) && !isLate()) SendDueMessages(lost);
+    while (!sender_.AreReliableMessagesDelivered(kChannel) && !isLate()) SendDueMessages(lossRate);
     EXPECT_EQ(Read(), "");
     EXPECT_FALSE(isLate());
   }
@@ -68,13 +68,13 @@ TEST_F(ConnectedChannels, DeliverReliableMessagesOnceAndInOrderDespiteLosses) {
 // receiver reads.
 TEST_F(ConnectedChannels, StoreAtMostOneMegabyteOfUnreadMessages) {
   constexpr size_t kMegabyte = 1 << 20;
-  constexpr int kReliable = 200;
+  constexpr int kReliableCount = 200;
   const std::vector<uint8_t> data(ReliableQueue::kMaxMessageSize, 'x');
   for (size_t sent = 0; sent < 3 * kMegabyte; sent += data.size()) {
     EXPECT_EQ(receiver_.ReceiveMessage(kChannel, data, 0, now_), Channels::Recipient::kReader);
   }
-  auto write = [&, written = 0]() mutable {
-    for (; written < kReliable; ++written) {
+  auto writeAndSend = [&, written = 0]() mutable {
+    for (; written < kReliableCount; ++written) {
       std::string text = std::to_string(written) + ' ';
       text.resize(ReliableQueue::kMaxMessageSize);
       if (Write(text) != 0) break;
@@ -82,21 +82,21 @@ TEST_F(ConnectedChannels, StoreAtMostOneMegabyteOfUnreadMessages) {
     SendDueMessages();
     return written;
   };
-  for (int i = 0; i < kReliable; ++i) write();
-  EXPECT_LT(write(), kReliable);
-  size_t unreliable = 0;
+  for (int i = 0; i < kReliableCount; ++i) writeAndSend();
+  EXPECT_LT(writeAndSend(), kReliableCount);
+  size_t unreliableBytes = 0;
   int next = 0;
-  for (; next < kReliable && !isLate(); write()) {
+  for (; next < kReliableCount && !isLate(); writeAndSend()) {
     const std::string text = Read();
     if (text.starts_with('x')) {
-      unreliable += text.size();
+      unreliableBytes += text.size();
     } else if (!text.empty()) {
       ASSERT_EQ(std::stoi(text), next++);
     }
   }
-  EXPECT_EQ(next, kReliable);
-  EXPECT_GT(unreliable, kMegabyte / 2);
-  EXPECT_LE(unreliable, kMegabyte);
+  EXPECT_EQ(next, kReliableCount);
+  EXPECT_GT(unreliableBytes, kMegabyte / 2);
+  EXPECT_LE(unreliableBytes, kMegabyte);
 }
 
 }  // namespace

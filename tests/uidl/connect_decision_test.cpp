@@ -25,7 +25,7 @@ TEST(ConnectResult, IsThatOfTheStrongestReason) {
                            .noRouteError = UIDL_ER_NO_ROAD};
   struct Step {
     int result;
-    void (*undo)(ConnectFindings&);
+    void (*removeReason)(ConnectFindings&);
   };
   const Step ranking[] = {
       {UIDL_ER_STOPPED, [](ConnectFindings& it) { it.isStopped = false; }},
@@ -45,7 +45,7 @@ TEST(ConnectResult, IsThatOfTheStrongestReason) {
   };
   for (const Step& step : ranking) {
     EXPECT_EQ(DecideConnectResult(findings), step.result) << "step " << &step - ranking;
-    step.undo(findings);
+    step.removeReason(findings);
   }
 }
 

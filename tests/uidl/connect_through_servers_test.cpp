@@ -56,7 +56,7 @@ class DeviceClientAndServer : public testing::Test {
   bool WaitForState(int state) {
     std::unique_lock lock(mutex_);
     return changed_.wait_for(lock, seconds(30), [&] {
-      return std::ranges::any_of(states_, [&](const auto& one) { return one.first == state; });
+      return std::ranges::any_of(states_, [&](const auto& entry) { return entry.first == state; });
     });
   }
 
@@ -92,8 +92,8 @@ class DeviceClientAndServer : public testing::Test {
       std::string buffer(Session::kMaxMessageSize, ' ');
       const auto read = [&, to = to] {
         ChannelInbox::ReceivedMessage message;
-        const std::span all(reinterpret_cast<uint8_t*>(buffer.data()), buffer.size());
-        return to->Read(0, all, seconds(20), message);
+        const std::span bytes(reinterpret_cast<uint8_t*>(buffer.data()), buffer.size());
+        return to->Read(0, bytes, seconds(20), message);
       };
       const std::string text(Session::kMaxMessageSize, 'x');
       ASSERT_EQ(from->Write(0, Bytes(text)), int(text.size()));
@@ -134,7 +134,7 @@ TEST_F(DeviceClientAndServer, ConnectByHolePunching) {
 
 // The client's router uses a new public port for each destination.
 TEST_F(DeviceClientAndServer, ConnectAfterTheDeviceHasGuessedTheClientsPort) {
-  server_.SetOptions({.hidesClient = true});
+  server_.SetOptions({.clientChangesPort = true});
   LogIn();
   ASSERT_TRUE(WaitForState(UIDL_LOGIN_ACKNOWLEDGED));
   ASSERT_EQ(Connect(), 0);
@@ -166,7 +166,7 @@ TEST_F(DeviceClientAndServer, ConnectOverTcpIfUdpIsBlocked) {
 class SleepingDevice final : public DeviceClientAndServer {
  public:
   void Run(ConnectTimeouts timeouts, bool overTcp, RouteKind route) {
-    SCOPED_TRACE(testing::Message() << "road " << int(route));
+    SCOPED_TRACE(testing::Message() << "route " << int(route));
     server_.SetOptions({.onlyTcp = overTcp, .deviceSleeps = true});
     auto device = std::async(std::launch::async, [&] {
       EXPECT_TRUE(server_.WaitForCommand(0x0214));
@@ -189,15 +189,15 @@ class SleepingDevice final : public DeviceClientAndServer {
 
 // Each attempt to connect takes a while, so the test runs all of them at the same time.
 TEST(SleepingDevices, AreWokenForEachTypeOfRoute) {
-  const ConnectTimeouts any{.lan = seconds(0), .total = seconds(20)};
+  const ConnectTimeouts anyRoute{.lan = seconds(0), .total = seconds(20)};
   const ConnectTimeouts onlyRelays{.lan = seconds(0), .p2p = seconds(0), .total = seconds(20)};
   SleepingDevice direct, relayed, overTcp;
   const auto run = [](auto&&... arguments) {
     return std::async(std::launch::async, &SleepingDevice::Run, arguments...);
   };
-  const std::future<void> all[] = {run(&direct, any, false, RouteKind::kP2p),
-                                   run(&relayed, onlyRelays, false, RouteKind::kRelay),
-                                   run(&overTcp, any, true, RouteKind::kTcpRelay)};
+  const std::future<void> runs[] = {run(&direct, anyRoute, false, RouteKind::kP2p),
+                                    run(&relayed, onlyRelays, false, RouteKind::kRelay),
+                                    run(&overTcp, anyRoute, true, RouteKind::kTcpRelay)};
 }
 
 TEST_F(DeviceClientAndServer, PresenceCheckOverTcpRequestsNoRelay) {
@@ -218,8 +218,8 @@ TEST_F(DeviceClientAndServer, PresenceCheckOverTcpRequestsNoRelay) {
 // the last case, the server reports the device online, but the device doesn't answer.
 TEST_F(DeviceClientAndServer, FailToConnectWithTheErrorThatTheServersReport) {
   std::list<SimulatedMaster> servers;
-  std::vector<std::pair<std::shared_ptr<ConnectAttempt>, int>> connects;
-  for (const auto& [options, limitMs, result] :
+  std::vector<std::pair<std::shared_ptr<ConnectAttempt>, int>> attempts;
+  for (const auto& [options, timeoutMs, result] :
        {std::tuple(SimulatedMaster::Options{.answer = 0x0227}, 20000, UIDL_ER_UNKNOWN_DEVICE),
         std::tuple(SimulatedMaster::Options{.answer = 0x0229}, 20000, UIDL_ER_DEVICE_ASLEEP),
         std::tuple(SimulatedMaster::Options{.answer = 0x0213}, 20000, UIDL_ER_REFUSED_BY_SERVER),
@@ -228,16 +228,16 @@ TEST_F(DeviceClientAndServer, FailToConnectWithTheErrorThatTheServersReport) {
                    UIDL_ER_NO_ROAD)}) {
     for (const bool overTcp : {false, true}) {
       const auto endpoint = Endpoint::Start(servers.emplace_back(options).EndpointOptions());
-      const ConnectTimeouts limits{.lan = seconds(0), .total = milliseconds(limitMs)};
-      connects.emplace_back(
-          ConnectAttempt::Start(endpoint, {kUid, limits, {.usesOnlyTcpRelays = overTcp}},
+      const ConnectTimeouts timeouts{.lan = seconds(0), .total = milliseconds(timeoutMs)};
+      attempts.emplace_back(
+          ConnectAttempt::Start(endpoint, {kUid, timeouts, {.usesOnlyTcpRelays = overTcp}},
                                 endpoint->ReserveSessionSlot()),
           result);
     }
   }
-  for (const auto& [connecting, result] : connects) {
-    EXPECT_EQ(connecting->WaitForResult(kNoStop), result);
-    connecting->Close();
+  for (const auto& [attempt, result] : attempts) {
+    EXPECT_EQ(attempt->WaitForResult(kNoStop), result);
+    attempt->Close();
   }
 }
 
@@ -246,9 +246,9 @@ TEST_F(DeviceClientAndServer, FailToConnectIfTheDeviceHasNoFreeSession) {
   options.maxSessions = 0;
   LogIn(false, options);
   ASSERT_TRUE(WaitForState(UIDL_LOGIN_ACKNOWLEDGED));
-  const ConnectTimeouts limits{.lan = seconds(0), .total = seconds(20)};
-  EXPECT_EQ(Connect(limits), UIDL_ER_DEVICE_FULL);
-  EXPECT_EQ(Connect(limits, {.usesOnlyTcpRelays = true}), UIDL_ER_DEVICE_FULL);
+  const ConnectTimeouts timeouts{.lan = seconds(0), .total = seconds(20)};
+  EXPECT_EQ(Connect(timeouts), UIDL_ER_DEVICE_FULL);
+  EXPECT_EQ(Connect(timeouts, {.usesOnlyTcpRelays = true}), UIDL_ER_DEVICE_FULL);
 }
 
 // When the client's port changes, its open session loses its route until the device sends the next
@@ -259,9 +259,9 @@ TEST_F(DeviceClientAndServer, CanConnectAgainAfterTheClientsPortHasChanged) {
   ASSERT_EQ(Connect(), 0);
   const std::shared_ptr<Link> device =
       device_->acceptor().AcceptSession(Clock::now() + seconds(20), kNoStop);
-  const uint16_t before = clientEndpoint_->port();
+  const uint16_t oldPort = clientEndpoint_->port();
   ASSERT_TRUE(clientEndpoint_->ReopenSocket(0));
-  EXPECT_NE(clientEndpoint_->port(), before);
+  EXPECT_NE(clientEndpoint_->port(), oldPort);
   EXPECT_EQ(attempt_->link()->Write(0, Bytes("x")), UIDL_ER_NO_PATH);
   EXPECT_EQ(Connect(), 0);
 }
@@ -274,15 +274,15 @@ TEST_F(DeviceClientAndServer, RelayRequestForAnotherDeviceIsRefused) {
   ASSERT_TRUE(WaitForState(UIDL_LOGIN_ACKNOWLEDGED));
   device_->acceptor().FindOrCreateSession({1, 2})->Close();
   base::UdpSocket relay;
-  const std::string call = "ANOTHERDEVICE0000001" + std::string("\1\2\3\4\5\6\7\x8", 8);
-  for (const std::string& one : {kUid + std::string("\1\0\0\0\2\0\0\0", 8), call}) {
-    relay.Send(test_devices::ScrambleMessage(test_devices::MakeUidlMessage(0x0103, 0x41, one)),
+  const std::string request = "ANOTHERDEVICE0000001" + std::string("\1\2\3\4\5\6\7\x8", 8);
+  for (const std::string& body : {kUid + std::string("\1\0\0\0\2\0\0\0", 8), request}) {
+    relay.Send(test_devices::ScrambleMessage(test_devices::MakeUidlMessage(0x0103, 0x41, body)),
                *base::ResolveIpv4("127.0.0.1", deviceEndpoint_->port()));
   }
   const auto answer = relay.Receive(Clock::now() + seconds(20));
   ASSERT_TRUE(answer);
   EXPECT_EQ(test_devices::UnscrambleMessage(answer->data).substr(16),
-            call.substr(0, 20) + std::string(4, '\xFF') + call.substr(20));
+            request.substr(0, 20) + std::string(4, '\xFF') + request.substr(20));
 }
 
 // An older relay repeats its request until the device answers. It then announces each client,
@@ -321,11 +321,12 @@ TEST_F(DeviceClientAndServer, LogInIgnoresMessagesFromUnknownHosts) {
   };
   Message message(MSG_DEV_LOGIN_SLEEP_ON, kToClient, 36);
   message.SetText(16, kUid);
-  const auto stranger = *base::ParseIpv4("127.0.0.2", 1);
+  const auto unknownHost = *base::ParseIpv4("127.0.0.2", 1);
   for (const bool overTcp : {false, true}) {
     LogIn(overTcp);
     ASSERT_TRUE(WaitForState(UIDL_LOGIN_ACKNOWLEDGED));
-    for (const Peer& peer : {Peer{nullptr, stranger}, Peer{std::make_shared<Port>(), stranger}}) {
+    for (const Peer& peer :
+         {Peer{nullptr, unknownHost}, Peer{std::make_shared<Port>(), unknownHost}}) {
       device_->login()->OnMessage(message, peer);
       EXPECT_EQ(device_->login()->state(), UIDL_LOGIN_ACKNOWLEDGED);
       EXPECT_FALSE(device_->login()->IsServer(peer));
@@ -340,7 +341,7 @@ TEST_F(DeviceClientAndServer, LogInKeepsAtMost32Servers) {
   LogIn();
   ASSERT_TRUE(WaitForState(UIDL_LOGIN_ACKNOWLEDGED));
   const auto master = *base::ParseIpv4("127.0.0.1", server_.EndpointOptions().masterPort);
-  int known = 0;
+  int knownServers = 0;
   for (int i = 1; i <= 100; ++i) {
     const auto server = *base::ParseIpv4("127.1.0." + std::to_string(i), 1);
     Message answer(MSG_QUERY_DEVICE4_R, kToClient, 92);
@@ -348,10 +349,10 @@ TEST_F(DeviceClientAndServer, LogInKeepsAtMost32Servers) {
     answer.SetNumber16(42, 1);
     answer.SetAddress(76, server);
     device_->login()->OnMessage(answer, {nullptr, master});
-    known += device_->login()->IsServer({nullptr, server});
+    knownServers += device_->login()->IsServer({nullptr, server});
   }
-  EXPECT_GT(known, 1);
-  EXPECT_LE(known, 32);
+  EXPECT_GT(knownServers, 1);
+  EXPECT_LE(knownServers, 32);
 }
 
 // Once a day, a device asks the master servers again for its servers. A master server may then
@@ -381,27 +382,27 @@ TEST_F(DeviceClientAndServer, LogInReportsThatTheDeviceIsDenied) {
 
 // The master accepts the connection, but sends only half a message.
 TEST_F(DeviceClientAndServer, LogInEndsQuicklyWhileAMasterSendsAMessage) {
-  std::promise<void> isAsked;
+  std::promise<void> isConnected;
   test_devices::TcpServer master(0, [&](test_devices::Link& link) {
     link.Send("half");
-    isAsked.set_value();
+    isConnected.set_value();
     return std::make_unique<SilentSession>(link);
   });
   Endpoint::Options options = server_.EndpointOptions();
   options.masterTcpPorts = {master.port()};
   LogIn(true, options);
-  ASSERT_EQ(isAsked.get_future().wait_for(seconds(20)), std::future_status::ready);
+  ASSERT_EQ(isConnected.get_future().wait_for(seconds(20)), std::future_status::ready);
   std::this_thread::sleep_for(milliseconds(100));  // let the device read the half message
-  auto end = std::async(std::launch::async, [&] { device_.reset(); });
-  EXPECT_EQ(end.wait_for(seconds(5)), std::future_status::ready);
+  auto destruction = std::async(std::launch::async, [&] { device_.reset(); });
+  EXPECT_EQ(destruction.wait_for(seconds(5)), std::future_status::ready);
 }
 
 // The simulated host answers the first connection as a master, and names itself as the device's
 // server. It closes every later connection immediately.
 TEST_F(DeviceClientAndServer, LogInPausesBeforeReconnectingToAServer) {
-  std::atomic<int> calls = 0;
+  std::atomic<int> connections = 0;
   test_devices::TcpServer server(0, [&](test_devices::Link& link) {
-    if (++calls == 1) {
+    if (++connections == 1) {
       const auto address = test_devices::MakeAddressRecord(*base::ResolveIpv4("127.0.0.1", 1));
       link.Send(test_devices::ScrambleMessage(test_devices::MakeUidlMessage(
           0x1008, 0x81,
@@ -416,7 +417,7 @@ TEST_F(DeviceClientAndServer, LogInPausesBeforeReconnectingToAServer) {
   LogIn(true, options);
   ASSERT_TRUE(WaitForState(UIDL_LOGIN_SERVER_REACHED));
   std::this_thread::sleep_for(milliseconds(300));
-  EXPECT_LT(calls, 10);
+  EXPECT_LT(connections, 10);
 }
 
 // The next regular log-in would follow only after 25 seconds. Until then, the servers couldn't
@@ -424,19 +425,19 @@ TEST_F(DeviceClientAndServer, LogInPausesBeforeReconnectingToAServer) {
 TEST_F(DeviceClientAndServer, LogInIsRepeatedImmediatelyWhenTheDevicesRouteChanges) {
   const auto countLogIns = [&] { return static_cast<int>(server_.Messages(0x0105).size()); };
   // Waits for two log-ins, since only the second one announces when the next one is due.
-  const auto logIn = [&](bool overTcp) {
+  const auto logInTwice = [&](bool overTcp) {
     const int before = countLogIns();
     LogIn(overTcp);
     ASSERT_TRUE(server_.WaitForCommand(0x0105, before + 2));
   };
-  const auto expectLogIn = [&](const std::function<void()>& takeNewRoute) {
+  const auto expectLogInAfter = [&](const std::function<void()>& changeRoute) {
     const int before = countLogIns();
-    takeNewRoute();
+    changeRoute();
     EXPECT_TRUE(server_.WaitForCommand(0x0105, before + 1));
   };
-  logIn(false);
-  expectLogIn([&] { deviceEndpoint_->ReopenSocket(0); });
-  expectLogIn([&] {
+  logInTwice(false);
+  expectLogInAfter([&] { deviceEndpoint_->ReopenSocket(0); });
+  expectLogInAfter([&] {
     // Pretend that the router now uses a different public port for each destination. The servers
     // must learn this, because it matters for hole punching.
     deviceEndpoint_->publicAddresses().SetRouterType(kChangesPort);
@@ -444,8 +445,8 @@ TEST_F(DeviceClientAndServer, LogInIsRepeatedImmediatelyWhenTheDevicesRouteChang
   });
   device_.reset();
   server_.SetOptions({.onlyTcp = true});
-  logIn(true);
-  expectLogIn([&] { server_.DropLinks(); });
+  logInTwice(true);
+  expectLogInAfter([&] { server_.DropLinks(); });
 }
 
 // The query is repeated until a master answers. In this test, a day passes in simulated time.
@@ -458,20 +459,20 @@ TEST_F(DeviceClientAndServer, LogInQueriesTheMastersForNewServersOnceADay) {
     device_->login()->RunDueTasks(tomorrow + std::chrono::minutes(minute));
     std::this_thread::sleep_for(milliseconds(5));
   }
-  const size_t questions = server_.Messages(0x1007).size() - before;
-  EXPECT_GE(questions, 1u);
-  EXPECT_LT(questions, 50u);
+  const size_t queries = server_.Messages(0x1007).size() - before;
+  EXPECT_GE(queries, 1u);
+  EXPECT_LT(queries, 50u);
 }
 
 TEST_F(DeviceClientAndServer, DeviceCanGoToSleepOverTcp) {
   server_.SetOptions({.onlyTcp = true});
   LogIn(true);
   ASSERT_TRUE(WaitForState(UIDL_LOGIN_ACKNOWLEDGED));
-  std::promise<size_t> servers;
-  device_->login()->GoToSleep(1, seconds(20), [&](const std::vector<sockaddr_in>& thatHeard) {
-    servers.set_value(thatHeard.size());
+  std::promise<size_t> serverCount;
+  device_->login()->GoToSleep(1, seconds(20), [&](const std::vector<sockaddr_in>& servers) {
+    serverCount.set_value(servers.size());
   });
-  auto count = servers.get_future();
+  auto count = serverCount.get_future();
   ASSERT_EQ(count.wait_for(seconds(10)), std::future_status::ready);
   EXPECT_EQ(count.get(), 1u);
 }

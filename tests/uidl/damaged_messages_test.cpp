@@ -27,31 +27,33 @@ constexpr int kCommands[] = {
     0x0802, 0x0803, 0x0804, 0x0805, 0x0A01, 0x0A02, 0x0A03, 0x0A07, 0x0A08, 0x1005, 0x1006, 0x1007,
     0x1008, 0x1009, 0x100A, 0x8003, 0x8004, 0x8005, 0xFFFF};
 
-std::string DamagedMessage(std::mt19937& random, const std::string& uid, const std::string& id) {
-  std::string rest(random() % 700, '\0');
-  for (char& byte : rest) {
+std::string MakeDamagedMessage(std::mt19937& random, const std::string& uid,
+                               const std::string& id) {
+  std::string body(random() % 700, '\0');
+  for (char& byte : body) {
     const auto number = random();
     byte = number % 3 ? char(number >> 8) : '\xFF';
   }
-  if (rest.size() >= 20) rest.replace(0, 20, uid);
-  const size_t idAt[] = {0, 4, 20, 24, 40, 56, 100, 172};
-  const size_t at = idAt[random() % std::size(idAt)];
-  if (rest.size() >= at + 8) rest.replace(at, 8, id);
+  if (body.size() >= 20) body.replace(0, 20, uid);
+  const size_t idOffsets[] = {0, 4, 20, 24, 40, 56, 100, 172};
+  const size_t idOffset = idOffsets[random() % std::size(idOffsets)];
+  if (body.size() >= idOffset + 8) body.replace(idOffset, 8, id);
   const int command = kCommands[random() % std::size(kCommands)];
-  return MakeUidlMessage(command, random(), rest, random() % 16);
+  return MakeUidlMessage(command, random(), body, random() % 16);
 }
 
 // Sends damaged messages on two threads: 100,000, or as many as they can send in four seconds.
 template <class Send>
-void SendDamaged(const std::string& uid, const std::string& id, Send send) {
+void SendDamagedMessages(const std::string& uid, const std::string& id, Send send) {
   const auto end = Clock::now() + seconds(4);
-  const auto run = [&](unsigned seed) {
+  const auto sendMessages = [&](unsigned seed) {
     std::mt19937 random(seed);
-    for (int i = 0; i < 50'000 && Clock::now() < end; ++i) send(DamagedMessage(random, uid, id));
+    for (int i = 0; i < 50'000 && Clock::now() < end; ++i)
+      send(MakeDamagedMessage(random, uid, id));
   };
-  std::thread other(run, 8);
-  run(7);
-  other.join();
+  std::thread secondThread(sendMessages, 8);
+  sendMessages(7);
+  secondThread.join();
 }
 
 TEST(DamagedMessages, OfADeviceDoNotEndASession) {
@@ -60,8 +62,8 @@ TEST(DamagedMessages, OfADeviceDoNotEndASession) {
   ASSERT_TRUE(client.session);
   Counter counter;
   ASSERT_EQ(client.session->TurnOnChannel(0, counter), 0);
-  SendDamaged(PlainDevice::kUid, client.id,
-              [&](const std::string& message) { device.Send(client.address, message); });
+  SendDamagedMessages(PlainDevice::kUid, client.id,
+                      [&](const std::string& message) { device.Send(client.address, message); });
   EXPECT_EQ(client.session->status(), uidl::kConnected);
   const int before = counter.count;
   device.SendData(client, "sound");
@@ -93,14 +95,14 @@ TEST(DamagedMessages, OfAClientDoNotEndASession) {
   };
 
   const std::string id = "\1\2\3\4\5\6\7\10";
-  const std::string wish = uid + std::string(16, '\0') + "\x21\5\1\3" + id + "\1\0\0\0"s;
+  const std::string search = uid + std::string(16, '\0') + "\x21\5\1\3" + id + "\1\0\0\0"s;
   const std::string data = MakeUidlMessage(0x0407, 0x21, "\x0C\0\0\0"s + id + "data", 8);
-  send(MakeUidlMessage(0x0601, 0x21, wish));
+  send(MakeUidlMessage(0x0601, 0x21, search));
   send(data);
   const std::atomic<bool> stop = false;
   const auto session = device.acceptor().AcceptSession(Clock::now() + seconds(20), stop);
   ASSERT_TRUE(session);
-  SendDamaged(uid, id, send);
+  SendDamagedMessages(uid, id, send);
   EXPECT_EQ(session->status(), uidl::kConnected);
   Counter counter;
   ASSERT_EQ(session->TurnOnChannel(0, counter), 0);
@@ -119,57 +121,59 @@ TEST(DamagedMessages, OfServersOnlyMakeConnectsFail) {
   settings.uidlSearchPort = socket.port();
   settings.uidlMasterPort = socket.port();
   base::SetSettings(settings);
-  std::atomic<bool> end = false;
+  std::atomic<bool> stopServer = false;
   std::thread server([&] {
     std::mt19937 random(3);
     const auto address = [&](int port) {
       return MakeAddressRecord(*base::ResolveIpv4("127.0.0.1", port));
     };
-    const std::string self = address(socket.port());
-    while (!end) {
-      const auto datagram = socket.Receive(Clock::now() + milliseconds(50), &end);
+    const std::string serverAddress = address(socket.port());
+    while (!stopServer) {
+      const auto datagram = socket.Receive(Clock::now() + milliseconds(50), &stopServer);
       if (!datagram) continue;
       const std::string message = UnscrambleMessage(datagram->data);
       const int command = ReadUidlCommand(message);
       const std::string uid = PlainDevice::kUid;
-      const size_t idAt = command == 0x0203 ? 100 : 36;
+      const size_t idOffset = command == 0x0203 ? 100 : 36;
       const std::string id =
-          message.size() >= idAt + 8 ? message.substr(idAt, 8) : std::string(8, '\0');
-      const auto send = [&](int answer, std::string rest) {
-        for (int damage = random() % 4; damage > 0 && !rest.empty(); --damage) {
+          message.size() >= idOffset + 8 ? message.substr(idOffset, 8) : std::string(8, '\0');
+      const auto send = [&](int answerCommand, std::string body) {
+        for (int changes = random() % 4; changes > 0 && !body.empty(); --changes) {
           if (random() % 2) {
-            rest[random() % rest.size()] = char(random());
+            body[random() % body.size()] = char(random());
           } else {
-            rest.resize(random() % (rest.size() + 200));
+            body.resize(random() % (body.size() + 200));
           }
         }
         const int flags = random() % 3 ? 0 : random() % 16;
-        socket.Send(ScrambleMessage(MakeUidlMessage(answer, random(), rest, flags)),
+        socket.Send(ScrambleMessage(MakeUidlMessage(answerCommand, random(), body, flags)),
                     datagram->from);
       };
       for (int i = 0; i < 8; ++i) {
-        std::string list = self;
-        for (int more = random() % 60; more > 0; --more) list += address(1 + random() % 60000);
-        const uint16_t size = random() % 3 ? list.size() : random();
+        std::string serverList = serverAddress;
+        for (int more = random() % 60; more > 0; --more)
+          serverList += address(1 + random() % 60000);
+        const uint16_t listSize = random() % 3 ? serverList.size() : random();
         if (command == 0x1007) {
-          send(0x1008, uid + std::string(16, '\0') + self + "\0\0"s +
-                           LittleEndian(uint16_t(random() % 9)) + "\2\0"s + LittleEndian(size) +
-                           list);
+          send(0x1008, uid + std::string(16, '\0') + serverAddress + "\0\0"s +
+                           LittleEndian(uint16_t(random() % 9)) + "\2\0"s + LittleEndian(listSize) +
+                           serverList);
         }
-        if (command == 0x8003) send(random() % 4 ? 0x8004 : 0x8005, self);
+        if (command == 0x8003) send(random() % 4 ? 0x8004 : 0x8005, serverAddress);
         if (command == 0x0211) {
           send(random() % 6 ? 0x0212 : 0x0213,
                uid + std::string(16, '\0') + char(random() % 5) + "\0\0\0\x21\5\1\3"s);
         }
         if (command == 0x0203) {
-          send(0x0301, uid + self + self + self + self + self + id + "\2\0\0\0\2\0\0\0"s +
+          send(0x0301, uid + serverAddress + serverAddress + serverAddress + serverAddress +
+                           serverAddress + id + "\2\0\0\0\2\0\0\0"s +
                            std::string(random() % 2 ? 160 : 0, char(random())));
         }
         if (command == 0x0205) {
           send(random() % 2 ? 0x0206 : 0x0208, uid + LittleEndian(-int32_t(random() % 9)) + id);
         }
         if (command == 0x0209) {
-          send(0x0303, uid + LittleEndian(uint32_t(random())) + self + self + id +
+          send(0x0303, uid + LittleEndian(uint32_t(random())) + serverAddress + serverAddress + id +
                            std::string(28, char(random() % 22)));
         }
         if (command == 0x0504 && message.size() >= 28) {
@@ -180,12 +184,12 @@ TEST(DamagedMessages, OfServersOnlyMakeConnectsFail) {
   });
   const auto connect = [] {
     std::atomic<bool> stop = false;
-    std::thread stopper([&] {
+    std::thread stopThread([&] {
       std::this_thread::sleep_for(milliseconds(500));
       stop = true;
     });
     const auto session = uidl::Connect(PlainDevice::kUid, {.total = seconds(10)}, stop).session;
-    stopper.join();
+    stopThread.join();
     if (!session) return;
     Counter counter;
     session->TurnOnChannel(0, counter);
@@ -197,7 +201,7 @@ TEST(DamagedMessages, OfServersOnlyMakeConnectsFail) {
     std::vector<std::future<void>> connects;
     for (int k = 0; k < 10; ++k) connects.push_back(std::async(std::launch::async, connect));
   }
-  end = true;
+  stopServer = true;
   server.join();
 }
 

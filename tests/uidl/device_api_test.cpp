@@ -31,7 +31,7 @@ class DeviceApi : public testing::Test {
     const uidl::Endpoint::Options options = server_.EndpointOptions();
     base::Settings settings = base::settings();
     settings.lanBroadcast = options.broadcastAddress;
-    settings.uidlSearchPort = base::UdpSocket().port();  // a free one
+    settings.uidlSearchPort = base::UdpSocket().port();  // a free port
     settings.uidlMasters = options.masters;
     settings.uidlMasterPort = options.masterPort;
     settings.uidlTcpPorts = options.masterTcpPorts;
@@ -51,17 +51,17 @@ class DeviceApi : public testing::Test {
 
 TEST_F(DeviceApi, AcceptsClientsAndTheirStreams) {
   EXPECT_EQ(State(), 1);
-  int none = 0;
-  EXPECT_EQ(UIDL_Accept(&none), 0);
-  EXPECT_EQ(none, -1);
+  int acceptedSid = 0;
+  EXPECT_EQ(UIDL_Accept(&acceptedSid), 0);
+  EXPECT_EQ(acceptedSid, -1);
   ASSERT_EQ(UIDL_Device_Login(kUid, "name", "password"), 0);
   EXPECT_EQ(UIDL_Device_Login(kUid, nullptr, nullptr), -11);
   ASSERT_TRUE(server_.WaitForCommand(0x0105));
 
-  auto device = std::async(std::launch::async, [] { return UIDL_Listen(20000); });
+  auto listen = std::async(std::launch::async, [] { return UIDL_Listen(20000); });
   const int client = UIDL_Connect_ByUID(kUid);
   ASSERT_GE(client, 0);
-  const int sid = device.get();
+  const int sid = listen.get();
   ASSERT_GE(sid, 0);
   EXPECT_EQ(State(), 5);
   UIDL_SessionInfo info;
@@ -82,39 +82,39 @@ TEST_F(DeviceApi, AcceptsClientsAndTheirStreams) {
 
   RDT_Initialize();
   auto accept = std::async(std::launch::async, [&] { return RDT_Create(sid, 20000, 1); });
-  const int stream = RDT_Create(client, 20000, 1);
-  const int accepted = accept.get();
-  ASSERT_GE(stream, 0);
-  ASSERT_GE(accepted, 0);
+  const int clientStream = RDT_Create(client, 20000, 1);
+  const int deviceStream = accept.get();
+  ASSERT_GE(clientStream, 0);
+  ASSERT_GE(deviceStream, 0);
   EXPECT_EQ(RDT_Create(client, 1, 1), -10012);
   EXPECT_EQ(RDT_Create(client, 1, 255), -10014);
-  EXPECT_EQ(RDT_Write(stream, "hello", 5), 5);
+  EXPECT_EQ(RDT_Write(clientStream, "hello", 5), 5);
   char buffer[8] = {};
-  EXPECT_EQ(RDT_Read(accepted, buffer, sizeof buffer, 20000), 5);
+  EXPECT_EQ(RDT_Read(deviceStream, buffer, sizeof buffer, 20000), 5);
   EXPECT_STREQ(buffer, "hello");
   EXPECT_EQ(RDT_DeInitialize(), -10018);
-  EXPECT_EQ(RDT_Destroy(stream), 0);
-  EXPECT_EQ(RDT_Read(accepted, buffer, sizeof buffer, 20000), -10006);
-  EXPECT_EQ(RDT_Write(accepted, buffer, 0), -10006);
-  EXPECT_EQ(RDT_Abort(accepted), 0);
+  EXPECT_EQ(RDT_Destroy(clientStream), 0);
+  EXPECT_EQ(RDT_Read(deviceStream, buffer, sizeof buffer, 20000), -10006);
+  EXPECT_EQ(RDT_Write(deviceStream, buffer, 0), -10006);
+  EXPECT_EQ(RDT_Abort(deviceStream), 0);
   accept = std::async(std::launch::async, [&] { return RDT_Create(sid, 20000, 1); });
-  const int next = RDT_Create(client, 20000, 1);
-  const int nextAccepted = accept.get();
-  EXPECT_GT(std::min(next, nextAccepted), std::max(stream, accepted));
-  EXPECT_EQ(RDT_Read(stream, buffer, sizeof buffer, 0), -10008);
-  EXPECT_EQ(RDT_Abort(next), 0);
-  EXPECT_EQ(RDT_Read(nextAccepted, buffer, sizeof buffer, 20000), -10010);
-  EXPECT_EQ(RDT_Abort(nextAccepted), -10010);
+  const int nextClientStream = RDT_Create(client, 20000, 1);
+  const int nextDeviceStream = accept.get();
+  EXPECT_GT(std::min(nextClientStream, nextDeviceStream), std::max(clientStream, deviceStream));
+  EXPECT_EQ(RDT_Read(clientStream, buffer, sizeof buffer, 0), -10008);
+  EXPECT_EQ(RDT_Abort(nextClientStream), 0);
+  EXPECT_EQ(RDT_Read(nextDeviceStream, buffer, sizeof buffer, 20000), -10010);
+  EXPECT_EQ(RDT_Abort(nextDeviceStream), -10010);
   EXPECT_EQ(RDT_DeInitialize(), 0);
 
   // A side without a free stream must not disturb the peer's attempt to open one.
   RDT_Set_Max_Session_Number(0);
   EXPECT_EQ(RDT_Initialize(), 0);
   {
-    uidl::RdtChannel other(uidl::GetModule()->sessions.Get(client)->link(), 1);
+    uidl::RdtChannel clientChannel(uidl::GetModule()->sessions.Get(client)->link(), 1);
     EXPECT_EQ(RDT_Create(sid, 1, 1), -10002);
-    EXPECT_NE(other.Open(std::chrono::milliseconds(200), false), 0);
-    EXPECT_FALSE(other.hasEnded());
+    EXPECT_NE(clientChannel.Open(std::chrono::milliseconds(200), false), 0);
+    EXPECT_FALSE(clientChannel.hasEnded());
   }
   EXPECT_EQ(RDT_DeInitialize(), 0);
   RDT_Set_Max_Session_Number(128);
@@ -133,20 +133,20 @@ TEST_F(DeviceApi, ANewClientWaitsUntilTheEvictedSessionIsClosed) {
   ASSERT_EQ(UIDL_Device_Login(kUid, nullptr, nullptr), 0);
   const sockaddr_in device = *base::ResolveIpv4("127.0.0.1", uidl::GetModule()->endpoint->port());
   base::UdpSocket client;
-  const auto open = [&](uint16_t id) {
+  const auto openSession = [&](uint16_t id) {
     const std::string rest = kUid + test_devices::LittleEndian(id) + "\0\0"s;
     client.Send(test_devices::ScrambleMessage(test_devices::MakeUidlMessage(0x0402, 0x33, rest)),
                 device);
   };
-  open(1);
+  openSession(1);
   const int first = UIDL_Listen(20000);
   ASSERT_GE(first, 0);
-  open(2);
+  openSession(2);
   char buffer[8];
   EXPECT_EQ(UIDL_Session_Read(first, buffer, sizeof buffer, 20000, 0), -23);
-  int none = 0;
-  UIDL_Accept(&none);
-  EXPECT_EQ(none, -1);
+  int acceptedSid = 0;
+  UIDL_Accept(&acceptedSid);
+  EXPECT_EQ(acceptedSid, -1);
   UIDL_Session_Close(first);
   EXPECT_GE(UIDL_Listen(20000), 0);
   UIDL_Set_Max_Session_Number(128);
@@ -155,34 +155,34 @@ TEST_F(DeviceApi, ANewClientWaitsUntilTheEvictedSessionIsClosed) {
 // The device also offers video, for which a client needs the password. A client that uses
 // only a stream never logs in.
 TEST_F(DeviceApi, DoesNotEvictAClientThatUsesOnlyAStream) {
-  constexpr uint32_t kBothEnds = 2;
+  constexpr uint32_t kMaxSessions = 2;  // one for each side
   UIDL_DeInitialize();
-  UIDL_Set_Max_Session_Number(kBothEnds);
+  UIDL_Set_Max_Session_Number(kMaxSessions);
   ASSERT_EQ(UIDL_Initialize(), 0);
   ASSERT_EQ(UIDL_Device_Login(kUid, nullptr, nullptr), 0);
-  auto device = std::async(std::launch::async, [] { return UIDL_Listen(20000); });
+  auto listen = std::async(std::launch::async, [] { return UIDL_Listen(20000); });
   const int client = UIDL_Connect_ByUID(kUid);
-  const int sid = device.get();
+  const int sid = listen.get();
   ASSERT_GE(std::min(client, sid), 0);
-  const auto check = [](const std::string&, const std::string&) { return false; };
+  const auto rejectPassword = [](const std::string&, const std::string&) { return false; };
   const uidl::AvServer video(uidl::GetModule()->sessions.Get(sid)->link(), 1,
-                             {.checkPassword = check});
+                             {.checkPassword = rejectPassword});
   RDT_Initialize();
   auto accept = std::async(std::launch::async, [&] { return RDT_Create(sid, 20000, 2); });
-  const int stream = RDT_Create(client, 20000, 2);
-  const int accepted = accept.get();
+  const int clientStream = RDT_Create(client, 20000, 2);
+  const int deviceStream = accept.get();
 
-  base::UdpSocket other;
+  base::UdpSocket secondClient;
   const uidl::Message search =
       uidl::MakeSearchMessage(kUid, uidl::Link::MakeRandomId(), uidl::SearchType::kRequestSession);
-  other.Send(search.Scrambled(),
-             *base::ParseIpv4("127.0.0.1", uidl::GetModule()->endpoint->port()));
-  EXPECT_TRUE(other.Receive(base::Clock::now() + std::chrono::seconds(20)));
-  EXPECT_EQ(RDT_Write(stream, "hello", 5), 5);
+  secondClient.Send(search.Scrambled(),
+                    *base::ParseIpv4("127.0.0.1", uidl::GetModule()->endpoint->port()));
+  EXPECT_TRUE(secondClient.Receive(base::Clock::now() + std::chrono::seconds(20)));
+  EXPECT_EQ(RDT_Write(clientStream, "hello", 5), 5);
   char buffer[8] = {};
-  EXPECT_EQ(RDT_Read(accepted, buffer, sizeof buffer, 20000), 5);
-  RDT_Abort(stream);
-  RDT_Abort(accepted);
+  EXPECT_EQ(RDT_Read(deviceStream, buffer, sizeof buffer, 20000), 5);
+  RDT_Abort(clientStream);
+  RDT_Abort(deviceStream);
   RDT_DeInitialize();
   UIDL_Set_Max_Session_Number(128);
 }
@@ -205,9 +205,10 @@ TEST_F(DeviceApi, ReportsALoginThatCannotStart) {
 
 // Another program uses the port at which clients search for devices.
 TEST_F(DeviceApi, LoginFailsIfTheSearchPortIsInUse) {
-  const base::Socket other(socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0));
+  const base::Socket otherProgram(socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0));
   const auto address = *base::ResolveIpv4("0.0.0.0", base::settings().uidlSearchPort);
-  ASSERT_EQ(bind(other.fd(), reinterpret_cast<const sockaddr*>(&address), sizeof address), 0);
+  ASSERT_EQ(bind(otherProgram.fd(), reinterpret_cast<const sockaddr*>(&address), sizeof address),
+            0);
   EXPECT_EQ(UIDL_Device_Login(kUid, nullptr, nullptr), -6);
 }
 
@@ -218,10 +219,10 @@ TEST_F(DeviceApi, ListenExitEndsListening) {
     }
     return result;
   });
-  int second;
-  while ((second = UIDL_Listen(1)) == -13) {  // until the other call has begun
+  int secondResult;
+  while ((secondResult = UIDL_Listen(1)) == -13) {  // until the other call has begun
   }
-  EXPECT_EQ(second, -17);
+  EXPECT_EQ(secondResult, -17);
   UIDL_Listen_Exit();
   EXPECT_EQ(listen.get(), -39);
 }
@@ -292,7 +293,7 @@ TEST_F(DeviceApi, GoingToSleepEndsARunningLogin) {
   EXPECT_EQ(login.get(), -27);
 }
 
-std::promise<UIDL_WakeUpRecord*> asleep;
+std::promise<UIDL_WakeUpRecord*> wakeUpRecords;
 
 // For each server, the network card gets a packet to send and the pattern that wakes the device.
 TEST_F(DeviceApi, GoesToSleepAndIsWoken) {
@@ -303,10 +304,10 @@ TEST_F(DeviceApi, GoesToSleepAndIsWoken) {
   const auto onAsleep = [](UIDL_WakeUpRecord* records, int count, int result) {
     EXPECT_EQ(result, 0);
     EXPECT_EQ(count, 1);
-    asleep.set_value(records);
+    wakeUpRecords.set_value(records);
   };
   ASSERT_EQ(UIDL_WakeUp_Get_SleepPacket(onAsleep, 20000), 0);
-  UIDL_WakeUpRecord* const records = asleep.get_future().get();
+  UIDL_WakeUpRecord* const records = wakeUpRecords.get_future().get();
   EXPECT_EQ(UIDL_WakeUp_ResponsedServerNum(), 1);
   const std::string packet =
       test_devices::UnscrambleMessage({records[0].packet, records[0].packet_length});

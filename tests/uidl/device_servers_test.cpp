@@ -13,8 +13,8 @@ using std::chrono::milliseconds;
 using std::chrono::seconds;
 
 constexpr char kUid[] = "DEVICEWITHSERVERS001";
-constexpr uint8_t kNewest = 20;
-constexpr Command kSilence = MSG_PROBE;
+constexpr uint8_t kNewestProtocol = 20;
+constexpr Command kNoAnswer = MSG_PROBE;
 const DeviceServers::Time kStart{std::chrono::hours(1)};
 
 sockaddr_in Address(int number) {
@@ -25,24 +25,24 @@ sockaddr_in Address(int number) {
 struct Answer {
   Command command;
   // How many seconds ago the server last received data from the device.
-  uint32_t seen = 5;
-  uint8_t version = kNewest;
+  uint32_t lastSeenSeconds = 5;
+  uint8_t version = kNewestProtocol;
 };
 
-Message Write(const Answer& answer) {
+Message MakeMessage(const Answer& answer) {
   Message message(answer.command, kToClient, 60);
   message.SetByte(2, answer.version);
-  message.SetNumber32(answer.command == MSG_PRECHECK_SLEEPING ? 40 : 36, answer.seen);
+  message.SetNumber32(answer.command == MSG_PRECHECK_SLEEPING ? 40 : 36, answer.lastSeenSeconds);
   return message;
 }
 
 class ListedServers : public testing::Test {
  protected:
-  void List(int count, bool wakesDevice = false) {
+  void ListServers(int count, bool wakesDevice = false) {
     servers_.emplace(kUid, RandomId{1, 2}, wakesDevice);
     for (int i = 1; i <= count; ++i) EXPECT_TRUE(servers_->AddServer(Address(i), kStart));
   }
-  DeviceServers::Server& Get(int number) { return *servers_->FindServer(Address(number)); }
+  DeviceServers::Server& GetServer(int number) { return *servers_->FindServer(Address(number)); }
 
   std::optional<DeviceServers> servers_;
 };
@@ -55,44 +55,46 @@ TEST_F(ListedServers, TogetherDecideWhyADeviceIsUnreachable) {
   constexpr Command kAwake = MSG_PRECHECK_R;
   constexpr Command kAsleep = MSG_PRECHECK_SLEEPING;
   constexpr Command kUnknown = MSG_PRECHECK_UNKNOWN;
-  constexpr uint32_t kNobodyKnows = -1;
+  constexpr uint32_t kUnknownTime = -1;
   struct Case {
     std::vector<Answer> answers;
-    int atOnce;
-    int later;
+    int earlyError;
+    int finalError;
   };
   const Case cases[] = {
       {{{kUnknown}, {kUnknown}}, UIDL_ER_UNKNOWN_DEVICE, UIDL_ER_UNKNOWN_DEVICE},
-      {{{kUnknown}, {kSilence}}, 0, 0},
+      {{{kUnknown}, {kNoAnswer}}, 0, 0},
       {{{kAsleep}, {kAsleep}}, UIDL_ER_DEVICE_ASLEEP, UIDL_ER_DEVICE_ASLEEP},
-      {{{kAsleep}, {kSilence}}, 0, UIDL_ER_DEVICE_ASLEEP},
+      {{{kAsleep}, {kNoAnswer}}, 0, UIDL_ER_DEVICE_ASLEEP},
       {{{kAsleep, 5}, {kAwake, 100}}, 0, UIDL_ER_DEVICE_ASLEEP},
       {{{kAsleep, 100}, {kAwake, 5}}, 0, 0},
       {{{kAsleep, 100}, {kAwake, 5, 17}}, 0, UIDL_ER_DEVICE_ASLEEP},
       {{{kAsleep, 5}, {kUnknown}}, 0, UIDL_ER_DEVICE_ASLEEP},
-      {{{kAsleep, kNobodyKnows}, {kUnknown}}, 0, 0},
+      {{{kAsleep, kUnknownTime}, {kUnknown}}, 0, 0},
       {{{kAsleep, 601}, {kAwake, 602}}, 0, 0},  // too long ago
   };
-  for (const Case& one : cases) {
-    SCOPED_TRACE(&one - cases);
+  for (const Case& testCase : cases) {
+    SCOPED_TRACE(&testCase - cases);
     for (const bool wakesDevice : {false, true}) {
-      List(2, wakesDevice);
+      ListServers(2, wakesDevice);
       for (int i = 0; i < 2; ++i) {
-        if (one.answers[i].command == kSilence) continue;
-        EXPECT_EQ(servers_->StorePresenceOrGetError(Write(one.answers[i]), Get(i + 1), kStart), 0);
+        if (testCase.answers[i].command == kNoAnswer) continue;
+        EXPECT_EQ(servers_->StorePresenceOrGetError(MakeMessage(testCase.answers[i]),
+                                                    GetServer(i + 1), kStart),
+                  0);
       }
-      const auto expected = [&](int failure) {
-        return wakesDevice && failure == UIDL_ER_DEVICE_ASLEEP ? 0 : failure;
+      const auto expected = [&](int error) {
+        return wakesDevice && error == UIDL_ER_DEVICE_ASLEEP ? 0 : error;
       };
-      EXPECT_EQ(servers_->failureCode(kStart + seconds(1)), expected(one.atOnce));
-      EXPECT_EQ(servers_->failureCode(kStart + milliseconds(2001)), expected(one.later));
+      EXPECT_EQ(servers_->failureCode(kStart + seconds(1)), expected(testCase.earlyError));
+      EXPECT_EQ(servers_->failureCode(kStart + milliseconds(2001)), expected(testCase.finalError));
     }
   }
 }
 
 TEST_F(ListedServers, HaveTwoSecondsToAnswerEvenIfListedLate) {
-  List(2);
-  servers_->StorePresenceOrGetError(Write({MSG_PRECHECK_SLEEPING}), Get(1), kStart);
+  ListServers(2);
+  servers_->StorePresenceOrGetError(MakeMessage({MSG_PRECHECK_SLEEPING}), GetServer(1), kStart);
   const auto later = kStart + milliseconds(1900);
   EXPECT_TRUE(servers_->AddServer(Address(3), later));
   EXPECT_FALSE(servers_->AddServer(Address(3), later + seconds(1)));
@@ -105,7 +107,7 @@ TEST_F(ListedServers, HaveTwoSecondsToAnswerEvenIfListedLate) {
 // The answers have an i32 result at offset 36. The result -7 asks the client to wait.
 TEST_F(ListedServers, RefusalsBecomeErrorCodes) {
   const auto refusal = [](Command command, int result) {
-    return ReadRefusalError(Write({command, static_cast<uint32_t>(result)}));
+    return ReadRefusalError(MakeMessage({command, static_cast<uint32_t>(result)}));
   };
   constexpr int kRefused = UIDL_ER_REFUSED_BY_SERVER;
   const std::tuple<int, int, int> cases[] = {{0, 0, 0},
@@ -113,36 +115,36 @@ TEST_F(ListedServers, RefusalsBecomeErrorCodes) {
                                              {-5, 0, UIDL_ER_RELAY_LIMIT},
                                              {-6, kRefused, kRefused},
                                              {-7, 0, 0}};
-  for (const auto& [result, ofDevice, ofRelay] : cases) {
-    EXPECT_EQ(refusal(MSG_PRECHECK_ERR, result), ofDevice) << result;
-    EXPECT_EQ(refusal(MSG_RLY_REQUEST_R, result), ofRelay) << result;
+  for (const auto& [result, presenceError, relayError] : cases) {
+    EXPECT_EQ(refusal(MSG_PRECHECK_ERR, result), presenceError) << result;
+    EXPECT_EQ(refusal(MSG_RLY_REQUEST_R, result), relayError) << result;
   }
 }
 
 TEST_F(ListedServers, TheFirstServerThatOffersARelayIsChosen) {
-  List(3);
-  const auto offer = [&](int number, int result) {
-    servers_->ChooseRelayOrGetError(Write({MSG_RLY_REQUEST_R, static_cast<uint32_t>(result)}),
-                                    Get(number));
-    return Get(number).isChosenRelay;
+  ListServers(3);
+  const auto isChosenAfterAnswer = [&](int number, int result) {
+    servers_->ChooseRelayOrGetError(MakeMessage({MSG_RLY_REQUEST_R, static_cast<uint32_t>(result)}),
+                                    GetServer(number));
+    return GetServer(number).isChosenRelay;
   };
-  EXPECT_FALSE(offer(1, -7));
-  EXPECT_TRUE(offer(2, 0));
-  EXPECT_FALSE(offer(3, 0));
-  EXPECT_FALSE(offer(1, 0));
+  EXPECT_FALSE(isChosenAfterAnswer(1, -7));
+  EXPECT_TRUE(isChosenAfterAnswer(2, 0));
+  EXPECT_FALSE(isChosenAfterAnswer(3, 0));
+  EXPECT_FALSE(isChosenAfterAnswer(1, 0));
 }
 
 // Older servers don't know the query that wakes a device.
 TEST_F(ListedServers, WakeTheDeviceIfTheirVersionAllowsThat) {
-  for (const auto& [wakes, version, question, request] :
+  for (const auto& [wakesDevice, version, presenceQuery, relayRequest] :
        {std::tuple(true, 18, MSG_PRECHECK, MSG_RLY_REQUEST),
         std::tuple(true, 19, MSG_PRECHECK2, MSG_RLY_REQUEST),
         std::tuple(true, 20, MSG_PRECHECK2, MSG_RLY_REQUEST2),
         std::tuple(false, 20, MSG_PRECHECK, MSG_RLY_REQUEST)}) {
-    List(1, wakes);
-    Get(1).protocolVersion = version;
-    EXPECT_EQ(servers_->MakePresenceQuery(Get(1)).command(), question) << version;
-    EXPECT_EQ(servers_->MakeRelayRequest(Get(1), false).command(), request) << version;
+    ListServers(1, wakesDevice);
+    GetServer(1).protocolVersion = version;
+    EXPECT_EQ(servers_->MakePresenceQuery(GetServer(1)).command(), presenceQuery) << version;
+    EXPECT_EQ(servers_->MakeRelayRequest(GetServer(1), false).command(), relayRequest) << version;
   }
 }
 

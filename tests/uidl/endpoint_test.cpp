@@ -10,9 +10,9 @@ namespace uidl {
 namespace {
 
 // A message handler that has to be called again after a pause. It counts its calls.
-class Sleeper final : public MessageHandler {
+class RepeatedHandler final : public MessageHandler {
  public:
-  Sleeper(const std::shared_ptr<Endpoint>&, Clock::duration pause) : pause_(pause) {}
+  RepeatedHandler(const std::shared_ptr<Endpoint>&, Clock::duration pause) : pause_(pause) {}
 
   bool AcceptsMessage(const Message&) const override { return false; }
   void OnMessage(const Message&, const Peer&) override {}
@@ -33,50 +33,50 @@ TEST(Endpoint, CallsOnlyHandlersThatAreDue) {
   Endpoint::Options options;
   options.masters = {};
   const auto endpoint = Endpoint::Start(options);
-  const RegisteredHandler<Sleeper> late(endpoint, std::chrono::hours(1));
-  late->called.acquire();
-  const RegisteredHandler<Sleeper> busy(endpoint, milliseconds(1));
+  const RegisteredHandler<RepeatedHandler> idle(endpoint, std::chrono::hours(1));
+  idle->called.acquire();
+  const RegisteredHandler<RepeatedHandler> busy(endpoint, milliseconds(1));
   for (int i = 0; i < 20; ++i) busy->called.acquire();
-  EXPECT_EQ(late->calls, 1);
-  endpoint->ScheduleHandler(*late, Clock::now());
-  late->called.acquire();
-  EXPECT_EQ(late->calls, 2);
+  EXPECT_EQ(idle->calls, 1);
+  endpoint->ScheduleHandler(*idle, Clock::now());
+  idle->called.acquire();
+  EXPECT_EQ(idle->calls, 2);
 }
 
 // A message handler that blocks the endpoint's thread once. It counts the
 // messages that it receives.
-class Slow final : public MessageHandler {
+class BlockingHandler final : public MessageHandler {
  public:
-  explicit Slow(const std::shared_ptr<Endpoint>&) {}
+  explicit BlockingHandler(const std::shared_ptr<Endpoint>&) {}
 
   bool AcceptsMessage(const Message&) const override { return true; }
   void OnMessage(const Message&, const Peer&) override { ++messages; }
   Clock::time_point RunDueTasks(Clock::time_point) override {
-    begin.release();
-    end.acquire();
+    blocked.release();
+    unblocked.acquire();
     return Clock::time_point::max();
   }
 
-  std::binary_semaphore begin{0};
-  std::binary_semaphore end{0};
+  std::binary_semaphore blocked{0};
+  std::binary_semaphore unblocked{0};
   std::atomic<int> messages = 0;
 };
 
 // Over a TCP connection, the peer can send any number of messages.
 TEST(Endpoint, LimitsTheQueueOfUnhandledMessages) {
-  constexpr int kMost = 50'000;
+  constexpr int kMaxQueued = 50'000;
   Endpoint::Options options;
   options.masters = {};
   const auto endpoint = Endpoint::Start(options);
-  const RegisteredHandler<Slow> slow(endpoint);
-  slow->begin.acquire();
+  const RegisteredHandler<BlockingHandler> blocker(endpoint);
+  blocker->blocked.acquire();
   for (int i = 0; i < 100'000; ++i)
     endpoint->QueueReceivedMessage({MSG_PROBE, kToPeer, kHeaderSize}, {});
-  slow->end.release();
+  blocker->unblocked.release();
   const auto end = Clock::now() + std::chrono::seconds(20);
-  while (slow->messages < kMost && Clock::now() < end) std::this_thread::yield();
+  while (blocker->messages < kMaxQueued && Clock::now() < end) std::this_thread::yield();
   std::this_thread::sleep_for(milliseconds(20));
-  EXPECT_EQ(slow->messages, kMost);
+  EXPECT_EQ(blocker->messages, kMaxQueued);
 }
 
 }  // namespace

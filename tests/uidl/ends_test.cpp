@@ -38,39 +38,39 @@ class DeviceAndClient : public testing::Test {
     Endpoint::Options options = LocalOptions(0);
     options.maxSessions = sessions;
     deviceEndpoint_ = Endpoint::Start(options);
-    intake_.emplace(deviceEndpoint_, SessionAcceptor::Options{kUid, "A device", {}});
+    acceptor_.emplace(deviceEndpoint_, SessionAcceptor::Options{kUid, "A device", {}});
     clientEndpoint_ = Endpoint::Start(LocalOptions(deviceEndpoint_->lanSearchPort()));
   }
 
   ~DeviceAndClient() override { Close(); }
 
   // Opens a session from the client. Accept then returns the device's end of the session.
-  int Connect(ConnectTimeouts limits = {}, ConnectOptions manners = {}) {
+  int Connect(ConnectTimeouts timeouts = {}, ConnectOptions options = {}) {
     Close();
-    connecting_ = ConnectAttempt::Start(clientEndpoint_, {kUid, limits, manners},
-                                        clientEndpoint_->ReserveSessionSlot());
-    client_ = connecting_->link();
-    return connecting_->WaitForResult(kNoStop);
+    attempt_ = ConnectAttempt::Start(clientEndpoint_, {kUid, timeouts, options},
+                                     clientEndpoint_->ReserveSessionSlot());
+    client_ = attempt_->link();
+    return attempt_->WaitForResult(kNoStop);
   }
   void Close() {
-    if (connecting_) connecting_->Close();
+    if (attempt_) attempt_->Close();
   }
   std::shared_ptr<Link> Accept() {
-    return (*intake_)->AcceptSession(Clock::now() + seconds(20), kNoStop);
+    return (*acceptor_)->AcceptSession(Clock::now() + seconds(20), kNoStop);
   }
 
   static std::string Read(Link& link, uint8_t channel) {
     std::string text(Session::kMaxMessageSize, '\0');
-    ChannelInbox::ReceivedMessage letter;
-    const std::span room(reinterpret_cast<uint8_t*>(text.data()), text.size());
-    const int length = link.Read(channel, room, seconds(20), letter);
+    ChannelInbox::ReceivedMessage message;
+    const std::span buffer(reinterpret_cast<uint8_t*>(text.data()), text.size());
+    const int length = link.Read(channel, buffer, seconds(20), message);
     return length < 0 ? std::to_string(length) : text.substr(0, length);
   }
 
   std::shared_ptr<Endpoint> deviceEndpoint_;
-  std::optional<RegisteredHandler<SessionAcceptor>> intake_;
+  std::optional<RegisteredHandler<SessionAcceptor>> acceptor_;
   std::shared_ptr<Endpoint> clientEndpoint_;
-  std::shared_ptr<ConnectAttempt> connecting_;
+  std::shared_ptr<ConnectAttempt> attempt_;
   std::shared_ptr<Link> client_;
 };
 
@@ -104,7 +104,7 @@ TEST_F(DeviceAndClient, ConnectOnTheLocalNetwork) {
 TEST_F(DeviceAndClient, OlderClientsGetSeparateSessions) {
   const auto device = *base::ParseIpv4("127.0.0.1", deviceEndpoint_->port());
   base::UdpSocket clients[2];
-  const auto waitFor = [&](Command command, uint16_t client) {
+  const auto waitForMessage = [&](Command command, uint16_t client) {
     while (const auto datagram = clients[client].Receive(Clock::now() + seconds(20))) {
       const auto message = Message::Read(datagram->data);
       if (message->command() == command) return *message;
@@ -114,19 +114,19 @@ TEST_F(DeviceAndClient, OlderClientsGetSeparateSessions) {
   std::vector<std::shared_ptr<Link>> sessions;
   for (uint16_t id = 0; id < 2; ++id) {
     for (const Command command : {MSG_KNOCK_RR, MSG_KNOCK_R}) {
-      Message knock(command, kToPeer, 40);
-      knock.SetByte(2, 6);  // version of the protocol
-      knock.SetText(16, kUid);
-      knock.SetNumber16(36, 'A' + id);
-      clients[id].Send(knock.Scrambled(), device);
+      Message punch(command, kToPeer, 40);
+      punch.SetByte(2, 6);  // version of the protocol
+      punch.SetText(16, kUid);
+      punch.SetNumber16(36, 'A' + id);
+      clients[id].Send(punch.Scrambled(), device);
     }
-    EXPECT_EQ(waitFor(MSG_KNOCK_RR, id).Number16(36), 'A' + id);
+    EXPECT_EQ(waitForMessage(MSG_KNOCK_RR, id).Number16(36), 'A' + id);
     sessions.push_back(Accept());
     ASSERT_TRUE(sessions.back());
   }
   for (uint16_t id = 0; id < 2; ++id) {
     EXPECT_EQ(sessions[id]->Write(0, Bytes("hello")), 5);
-    const Message data = waitFor(MSG_DATA_FROM_DEVICE, id);
+    const Message data = waitForMessage(MSG_DATA_FROM_DEVICE, id);
     EXPECT_EQ(data.Number16(12), 'A' + id);
     EXPECT_EQ(data.Text(16, 10), "hello");
   }
@@ -138,7 +138,7 @@ TEST_F(DeviceAndClient, LateAnswersDoNotReviveAClosedSession) {
   ASSERT_EQ(Connect(), 0);
   Close();
   client_->UseShortSessionId();
-  connecting_.reset();
+  attempt_.reset();
   client_.reset();
   const std::weak_ptr<Endpoint> endpoint = std::exchange(clientEndpoint_, nullptr);
   const auto end = Clock::now() + seconds(20);
@@ -152,14 +152,14 @@ TEST_F(DeviceWithOneSlot, CloseWaitsForRunningCallbacks) {
   ASSERT_EQ(Connect(), 0);
   const std::shared_ptr<Link> device = Accept();
   ASSERT_TRUE(device);
-  const auto next = [&] {
-    const auto connecting = ConnectAttempt::Start(clientEndpoint_, {kUid, {}, {}},
-                                                  clientEndpoint_->ReserveSessionSlot());
-    connecting->WaitForResult(kNoStop);
-    connecting->Close();
+  const auto connectNextClient = [&] {
+    const auto attempt = ConnectAttempt::Start(clientEndpoint_, {kUid, {}, {}},
+                                               clientEndpoint_->ReserveSessionSlot());
+    attempt->WaitForResult(kNoStop);
+    attempt->Close();
   };
-  for (const bool tellsOfEnd : {true, false}) {
-    Link& session = tellsOfEnd ? *device : *client_;
+  for (const bool usesEndCallback : {true, false}) {
+    Link& session = usesEndCallback ? *device : *client_;
     std::promise<void> isCalled;
     std::atomic<bool> hasReturned = false;
     const auto callback = [&](auto) {
@@ -167,12 +167,13 @@ TEST_F(DeviceWithOneSlot, CloseWaitsForRunningCallbacks) {
       std::this_thread::sleep_for(milliseconds(50));
       hasReturned = true;
     };
-    if (tellsOfEnd) session.SetEndCallback(callback);
-    const auto other = std::async(
-        std::launch::async, [&] { tellsOfEnd ? next() : session.SetRouteCallback(callback); });
+    if (usesEndCallback) session.SetEndCallback(callback);
+    const auto callingThread = std::async(std::launch::async, [&] {
+      usesEndCallback ? connectNextClient() : session.SetRouteCallback(callback);
+    });
     ASSERT_EQ(isCalled.get_future().wait_for(seconds(20)), std::future_status::ready);
     session.Close();
-    EXPECT_TRUE(hasReturned) << tellsOfEnd;
+    EXPECT_TRUE(hasReturned) << usesEndCallback;
   }
 }
 
@@ -208,22 +209,22 @@ TEST_F(DeviceAndClient, TurningAChannelOffWaitsForItsSink) {
 // A client has given up opening a stream, and tries again while the device still waits.
 TEST_F(DeviceAndClient, AStreamOpensAtTheSecondAttempt) {
   constexpr uint8_t kChannel = 1;
-  constexpr uint8_t kFirstTry = 254;
+  constexpr uint8_t kFirstStreamNumber = 254;
   ASSERT_EQ(Connect(), 0);
   const std::shared_ptr<Link> device = Accept();
-  RdtChannel waiting(device, kChannel);
+  RdtChannel deviceStream(device, kChannel);
   ASSERT_EQ(client_->TurnOnChannel(kChannel), 0);
   for (const std::string& message :
-       {rdt::MakeMessage(rdt::RDT_MSG_HEARTBIT, kFirstTry), rdt::MakeMessage(rdt::RDT_MSG_ABORT, 0),
-        rdt::MakeMessage(rdt::RDT_MSG_QUIT, 0)}) {
+       {rdt::MakeMessage(rdt::RDT_MSG_HEARTBIT, kFirstStreamNumber),
+        rdt::MakeMessage(rdt::RDT_MSG_ABORT, 0), rdt::MakeMessage(rdt::RDT_MSG_QUIT, 0)}) {
     client_->Write(kChannel, Bytes(message));
   }
-  RdtChannel next(client_, kChannel);
-  EXPECT_EQ(next.Open(seconds(20), kNoStop), 0);
-  EXPECT_EQ(waiting.Open(seconds(20), kNoStop), 0);
-  EXPECT_TRUE(next.Write("new"));
+  RdtChannel clientStream(client_, kChannel);
+  EXPECT_EQ(clientStream.Open(seconds(20), kNoStop), 0);
+  EXPECT_EQ(deviceStream.Open(seconds(20), kNoStop), 0);
+  EXPECT_TRUE(clientStream.Write("new"));
   std::string text(3, '\0');
-  EXPECT_TRUE(waiting.ReadFully({reinterpret_cast<uint8_t*>(text.data()), text.size()}));
+  EXPECT_TRUE(deviceStream.ReadFully({reinterpret_cast<uint8_t*>(text.data()), text.size()}));
   EXPECT_EQ(text, "new");
 }
 
@@ -232,32 +233,32 @@ TEST_F(DeviceAndClient, AStreamOpensAtTheSecondAttempt) {
 TEST_F(DeviceAndClient, ReceivedDataOpensAStream) {
   constexpr uint8_t kChannel = 1;
   ASSERT_EQ(Connect(), 0);
-  RdtChannel waiting(Accept(), kChannel);
+  RdtChannel deviceStream(Accept(), kChannel);
   ASSERT_EQ(client_->TurnOnChannel(kChannel), 0);
   for (const std::string& message : {rdt::MakeMessage(rdt::RDT_MSG_HEARTBIT, 254),
                                      rdt::MakeMessage(rdt::RDT_MSG_DATA, 0, 0, "data"),
                                      rdt::MakeMessage(rdt::RDT_MSG_QUIT, 0)}) {
     client_->Write(kChannel, Bytes(message));
   }
-  EXPECT_EQ(waiting.Open(seconds(20), kNoStop), 0);
-  uint8_t room[8];
-  EXPECT_EQ(waiting.ReadSome(room, seconds(20)), 4);
+  EXPECT_EQ(deviceStream.Open(seconds(20), kNoStop), 0);
+  uint8_t buffer[8];
+  EXPECT_EQ(deviceStream.ReadSome(buffer, seconds(20)), 4);
 }
 
 // A session over a network that loses every twentieth datagram.
 class PoorNetwork : public DeviceAndClient {
  protected:
   PoorNetwork() {
-    clientEndpoint_ = Endpoint::Start(LocalOptions(link_.port()));
+    clientEndpoint_ = Endpoint::Start(LocalOptions(network_.port()));
     EXPECT_EQ(Connect(), 0);
     device_ = Accept();
   }
 
-  LossyNetwork link_{deviceEndpoint_->lanSearchPort(), {}};
+  LossyNetwork network_{deviceEndpoint_->lanSearchPort(), {}};
   std::shared_ptr<Link> device_;
 };
 
-std::string Pattern(size_t size, unsigned seed) {
+std::string MakeRandomBytes(size_t size, unsigned seed) {
   std::minstd_rand random(seed);
   std::string bytes(size, '\0');
   for (char& byte : bytes) byte = static_cast<char>(random());
@@ -272,19 +273,19 @@ TEST_F(PoorNetwork, StreamsArriveCompletelyInBothDirections) {
   ASSERT_EQ(device.Open(seconds(20), kNoStop), 0);
   std::vector<std::future<std::string>> received;
   std::vector<std::future<int>> sent;
-  for (RdtChannel* end : {&client, &device}) {
-    received.push_back(std::async(std::launch::async, [end] {
+  for (RdtChannel* stream : {&client, &device}) {
+    received.push_back(std::async(std::launch::async, [stream] {
       std::string bytes(kSize, '\0');
-      const std::span room(reinterpret_cast<uint8_t*>(bytes.data()), bytes.size());
-      return end->ReadFully(room) ? bytes : "ended";
+      const std::span buffer(reinterpret_cast<uint8_t*>(bytes.data()), bytes.size());
+      return stream->ReadFully(buffer) ? bytes : "ended";
     }));
-    sent.push_back(std::async(std::launch::async, [end, isClient = end == &client] {
-      end->Write(Pattern(kSize, isClient));
-      return end->Flush();
+    sent.push_back(std::async(std::launch::async, [stream, isClient = stream == &client] {
+      stream->Write(MakeRandomBytes(kSize, isClient));
+      return stream->Flush();
     }));
   }
-  EXPECT_EQ(received[0].get() == Pattern(kSize, false), true);
-  EXPECT_EQ(received[1].get() == Pattern(kSize, true), true);
+  EXPECT_EQ(received[0].get() == MakeRandomBytes(kSize, false), true);
+  EXPECT_EQ(received[1].get() == MakeRandomBytes(kSize, true), true);
   EXPECT_EQ(sent[0].get() + sent[1].get(), 0);
 }
 
@@ -293,20 +294,20 @@ TEST_F(PoorNetwork, AClosedStreamStillDeliversItsData) {
   RdtChannel device(device_, 0);
   ASSERT_EQ(client.Open(seconds(20), kNoStop), 0);
   ASSERT_EQ(device.Open(seconds(20), kNoStop), 0);
-  const std::string text = Pattern(100000, 1);
+  const std::string text = MakeRandomBytes(100000, 1);
   EXPECT_EQ(client.Write(text, false), int(text.size()));
   EXPECT_EQ(client.Close(), 0);
-  std::string read(text.size(), '\0');
-  const std::span room(reinterpret_cast<uint8_t*>(read.data()), read.size());
-  EXPECT_TRUE(device.ReadFully(room));
-  EXPECT_TRUE(read == text);
-  EXPECT_EQ(device.ReadSome(room, seconds(20)), -10006);
+  std::string received(text.size(), '\0');
+  const std::span buffer(reinterpret_cast<uint8_t*>(received.data()), received.size());
+  EXPECT_TRUE(device.ReadFully(buffer));
+  EXPECT_TRUE(received == text);
+  EXPECT_EQ(device.ReadSome(buffer, seconds(20)), -10006);
   EXPECT_EQ(device.Write("x", true), -10006);
 }
 
 // Each reliable message arrives exactly once, and in order.
 TEST_F(PoorNetwork, ReliableMessagesKeepTheirOrder) {
-  link_.SetFaults({.lost = 3, .doubled = 3, .late = 3});
+  network_.SetFaults({.lost = 3, .duplicated = 3, .delayed = 3});
   constexpr int kCount = 100;
   auto sender = std::async(std::launch::async, [&] {
     for (int i = 0; i < kCount;) {
@@ -328,7 +329,7 @@ TEST_F(PoorNetwork, ReliableMessagesKeepTheirOrder) {
 
 // The receiver waits for every message number, so empty messages have to replace the dropped ones.
 TEST_F(PoorNetwork, DroppedReliableMessagesDoNotBlockLaterOnes) {
-  link_.SetFaults({.lost = 1});
+  network_.SetFaults({.lost = 1});
   for (const char* text : {"one", "two"})
     EXPECT_EQ(client_->WriteReliableMessage(0, Bytes(text)), 0);
   std::this_thread::sleep_for(milliseconds(100));
@@ -339,7 +340,7 @@ TEST_F(PoorNetwork, DroppedReliableMessagesDoNotBlockLaterOnes) {
     std::this_thread::sleep_for(milliseconds(5));
   }
   EXPECT_EQ(client_->WriteReliableMessage(0, Bytes("three")), 0);
-  link_.SetFaults({});
+  network_.SetFaults({});
   EXPECT_EQ(Read(*device_, 0), "three");
 }
 
@@ -373,8 +374,8 @@ TEST_F(DeviceAndClient, ASessionKeepsTheFirstPort) {
   Message alive(MSG_ALIVE_FROM_DEVICE, kToClient, 24);
   alive.SetByte(3, Message::kHasRandomId | alive.flags());
   alive.SetId(16, link->id());
-  const auto first = std::make_shared<Port>();
-  clientEndpoint_->QueueReceivedMessage(alive, {first, *base::ParseIpv4("127.0.0.1", 1)});
+  const auto firstPort = std::make_shared<Port>();
+  clientEndpoint_->QueueReceivedMessage(alive, {firstPort, *base::ParseIpv4("127.0.0.1", 1)});
   clientEndpoint_->QueueReceivedMessage(
       alive, {std::make_shared<Port>(), *base::ParseIpv4("127.0.0.1", 2)});
   const auto end = Clock::now() + seconds(20);
@@ -382,7 +383,7 @@ TEST_F(DeviceAndClient, ASessionKeepsTheFirstPort) {
     std::this_thread::sleep_for(milliseconds(5));
   }
   EXPECT_EQ(link->info().destination.sin_port, htons(2));
-  EXPECT_TRUE(link->UsesTransport(*first));
+  EXPECT_TRUE(link->UsesTransport(*firstPort));
   link->Close();
 }
 

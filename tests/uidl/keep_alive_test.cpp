@@ -8,12 +8,12 @@ namespace {
 
 using namespace std::chrono_literals;
 using Time = KeepAlive::Time;
-using Beat = KeepAlive::Action;
+using Action = KeepAlive::Action;
 
 constexpr Time kStart(1h);
 
 struct SimulationResult {
-  int alive = 0;
+  int aliveMessages = 0;
   int punches = 0;
   std::chrono::seconds duration{0};  // how long the session was open
 };
@@ -21,18 +21,19 @@ struct SimulationResult {
 // Simulates a session. The peer sends data once a second, but only for the first receivingFor
 // seconds.
 SimulationResult SimulateSession(KeepAlive& keepAlive, RouteKind route,
-                                 std::chrono::seconds receivingFor, std::chrono::seconds end) {
+                                 std::chrono::seconds receivingFor, std::chrono::seconds limit) {
   keepAlive.OnSessionOpened(kStart);
   SimulationResult result;
-  for (auto heard = 0s; keepAlive.nextDueTime() < kStart + end;) {
+  for (auto messageTime = 0s; keepAlive.nextDueTime() < kStart + limit;) {
     const Time now = keepAlive.nextDueTime();
-    for (; heard < receivingFor && kStart + heard <= now; ++heard) keepAlive.OnMessageReceived();
-    const Beat action = keepAlive.NextAction(route, now);
+    for (; messageTime < receivingFor && kStart + messageTime <= now; ++messageTime)
+      keepAlive.OnMessageReceived();
+    const Action action = keepAlive.NextAction(route, now);
     EXPECT_GT(keepAlive.nextDueTime(), now);
-    result.alive += action == Beat::kSendAlive;
-    result.punches += action == Beat::kSendPunch;
+    result.aliveMessages += action == Action::kSendAlive;
+    result.punches += action == Action::kSendPunch;
     result.duration = std::chrono::floor<std::chrono::seconds>(now - kStart);
-    if (action == Beat::kEndSession) break;
+    if (action == Action::kEndSession) break;
   }
   return result;
 }
@@ -41,7 +42,7 @@ TEST(KeepAlive, SendsAMessageEveryOtherSecond) {
   for (const Role role : {Role::kClient, Role::kDevice}) {
     KeepAlive keepAlive(role, 60s);
     const SimulationResult result = SimulateSession(keepAlive, RouteKind::kP2p, 100s, 100s);
-    EXPECT_EQ(result.alive, 50);  // a message every other second for 100 seconds
+    EXPECT_EQ(result.aliveMessages, 50);  // a message every other second for 100 seconds
     EXPECT_EQ(result.punches, 0);
     EXPECT_EQ(result.duration, 99s);
   }
@@ -56,7 +57,7 @@ TEST(KeepAlive, EndsTheSessionAfterTheTimeout) {
     const SimulationResult result = SimulateSession(keepAlive, RouteKind::kRelay, 10s, 1h);
     EXPECT_GE(result.duration, 10s + timeout);
     EXPECT_LE(result.duration, 12s + timeout);
-    EXPECT_GE(result.alive, 5 + timeout.count() - 3);
+    EXPECT_GE(result.aliveMessages, 5 + timeout.count() - 3);
   }
 }
 
@@ -70,9 +71,9 @@ TEST(KeepAlive, RepeatsPunchMessagesUntilTheDeviceAnswers) {
   } kCases[] = {{Role::kClient, RouteKind::kP2p, 0s, 10},  {Role::kClient, RouteKind::kLan, 0s, 10},
                 {Role::kClient, RouteKind::kRelay, 0s, 0}, {Role::kClient, RouteKind::kNone, 0s, 0},
                 {Role::kClient, RouteKind::kP2p, 1s, 0},   {Role::kDevice, RouteKind::kP2p, 0s, 0}};
-  for (const auto& [role, road, heard, knocks] : kCases) {
+  for (const auto& [role, route, receivingFor, punches] : kCases) {
     KeepAlive keepAlive(role, 60s);
-    EXPECT_EQ(SimulateSession(keepAlive, road, heard, 20s).punches, knocks) << int(road);
+    EXPECT_EQ(SimulateSession(keepAlive, route, receivingFor, 20s).punches, punches) << int(route);
   }
 }
 

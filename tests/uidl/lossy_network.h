@@ -14,9 +14,9 @@ class LossyNetwork {
   // A number n stands for one in n datagrams, and 0 for none.
   struct Faults {
     unsigned lost = 20;
-    unsigned doubled = 50;
-    unsigned late = 30;
-    base::milliseconds delay{0};  // late datagrams are delayed by this time plus 1 to 20 ms
+    unsigned duplicated = 50;
+    unsigned delayed = 30;
+    base::milliseconds delay{0};  // delayed datagrams arrive this time plus 1 to 20 ms later
   };
 
   LossyNetwork(uint16_t devicePort, const Faults& faults)
@@ -43,13 +43,15 @@ class LossyNetwork {
   // latest datagram came from.
   void ForwardDatagrams(base::UdpSocket& socket, bool isFromClient) {
     std::minstd_rand random(isFromClient);
-    std::multimap<Clock::time_point, std::string> late;
+    std::multimap<Clock::time_point, std::string> delayed;
     const auto oneIn = [&](unsigned count) { return count != 0 && random() % count == 0; };
     while (!stop_) {
-      const auto next = late.empty() ? Clock::now() + std::chrono::hours(1) : late.begin()->first;
+      const auto next =
+          delayed.empty() ? Clock::now() + std::chrono::hours(1) : delayed.begin()->first;
       auto datagram = socket.Receive(next, &stop_);
-      for (; !late.empty() && Clock::now() >= late.begin()->first; late.erase(late.begin())) {
-        Forward(late.begin()->second, isFromClient);
+      for (; !delayed.empty() && Clock::now() >= delayed.begin()->first;
+           delayed.erase(delayed.begin())) {
+        Forward(delayed.begin()->second, isFromClient);
       }
       if (!datagram) continue;
       Faults faults;
@@ -59,13 +61,13 @@ class LossyNetwork {
         faults = faults_;
       }
       if (oneIn(faults.lost)) continue;
-      if (oneIn(faults.late)) {
-        late.emplace(Clock::now() + faults.delay + base::milliseconds(1 + random() % 20),
-                     datagram->data);
+      if (oneIn(faults.delayed)) {
+        delayed.emplace(Clock::now() + faults.delay + base::milliseconds(1 + random() % 20),
+                        datagram->data);
         continue;
       }
       Forward(datagram->data, isFromClient);
-      if (oneIn(faults.doubled)) Forward(datagram->data, isFromClient);
+      if (oneIn(faults.duplicated)) Forward(datagram->data, isFromClient);
     }
   }
 

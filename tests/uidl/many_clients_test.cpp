@@ -29,13 +29,13 @@ std::shared_ptr<Endpoint> StartEndpoint(uint16_t searchPort) {
 // A client program that shows the recorder in several windows.
 class ClientProgram {
  public:
-  explicit ClientProgram(uint16_t recorder) : endpoint_(StartEndpoint(recorder)) {}
+  explicit ClientProgram(uint16_t recorderPort) : endpoint_(StartEndpoint(recorderPort)) {}
   ~ClientProgram() {
     for (const auto& window : windows_) window->Close();
   }
 
   // Connects and logs in, and returns the result of each window.
-  std::vector<int> Open(int windows, const std::string& password) {
+  std::vector<int> OpenWindows(int windows, const std::string& password) {
     std::vector<int> results(windows);
     std::vector<std::thread> threads;
     for (int& result : results) {
@@ -65,20 +65,20 @@ class ManyClients : public testing::Test {
     application_.join();
   }
 
-  uint16_t recorder() const { return endpoint_->lanSearchPort(); }
+  uint16_t recorderPort() const { return endpoint_->lanSearchPort(); }
 
-  std::atomic<int> passwordChecks_ = 0;  // for passwords
+  std::atomic<int> passwordChecks_ = 0;
 
  private:
   void AcceptClients() {
-    const auto check = [this](const std::string&, const std::string& password) {
+    const auto checkPassword = [this](const std::string&, const std::string& password) {
       ++passwordChecks_;
       return password == "right";
     };
     std::vector<std::unique_ptr<AvServer>> clients;
     while (auto session = device_.acceptor().AcceptSession(Clock::time_point::max(), stop_)) {
-      clients.push_back(std::make_unique<AvServer>(std::move(session), kChannel,
-                                                   AvServer::Options{.checkPassword = check}));
+      clients.push_back(std::make_unique<AvServer>(
+          std::move(session), kChannel, AvServer::Options{.checkPassword = checkPassword}));
       clients.back()->StartReceiving();
     }
   }
@@ -93,18 +93,19 @@ class ManyClients : public testing::Test {
 // in use for another minute.
 TEST_F(ManyClients, ConnectOverASlowLineAndAgainAfterACrash) {
   constexpr int kWindows = 64;
-  LossyNetwork line(recorder(), {.lost = 0, .doubled = 0, .late = 1, .delay = milliseconds(300)});
+  LossyNetwork network(recorderPort(),
+                       {.lost = 0, .duplicated = 0, .delayed = 1, .delay = milliseconds(300)});
   {
-    ClientProgram program(line.port());
-    EXPECT_THAT(program.Open(kWindows, "right"), Each(0));
-    line.SetFaults({.lost = 1});
+    ClientProgram program(network.port());
+    EXPECT_THAT(program.OpenWindows(kWindows, "right"), Each(0));
+    network.SetFaults({.lost = 1});
   }
-  EXPECT_THAT(ClientProgram(recorder()).Open(kWindows, "right"), Each(0));
+  EXPECT_THAT(ClientProgram(recorderPort()).OpenWindows(kWindows, "right"), Each(0));
 }
 
 TEST_F(ManyClients, GetAnErrorInEachWindowForAnOldPassword) {
   const auto start = Clock::now();
-  EXPECT_THAT(ClientProgram(recorder()).Open(32, "old"), Each(AV_ER_BAD_ACCOUNT));
+  EXPECT_THAT(ClientProgram(recorderPort()).OpenWindows(32, "old"), Each(AV_ER_BAD_ACCOUNT));
   EXPECT_LE(passwordChecks_, 1 + (Clock::now() - start) / seconds(1));
 }
 

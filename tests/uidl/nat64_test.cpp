@@ -48,7 +48,7 @@ std::optional<sockaddr_in> WaitForCommand(DatagramSocket& server, int command) {
 }
 
 void ConnectThroughNat64() {
-  if (!EnterOwnNetwork() || !AddNat64Address()) GTEST_SKIP() << "no network of its own to be had";
+  if (!EnterOwnNetwork() || !AddNat64Address()) GTEST_SKIP() << "needs a separate network";
   base::Settings settings = base::settings();
   std::copy_n(test_devices::kUidlKey, settings.uidlKey.size(), settings.uidlKey.begin());
   base::SetSettings(settings);
@@ -65,10 +65,11 @@ void ConnectThroughNat64() {
   const auto client = WaitForCommand(server, 0x1007);
   EXPECT_TRUE(client);
   // The master's list of servers has only IPv4 addresses.
-  const sockaddr_in listed = *base::ParseIpv4("127.0.0.1", server.port());
-  const std::string list = MakeUidlMessage(
-      0x1008, 0x81, uid + std::string(34, '\0') + "\1\0\2\0\x10\0"s + MakeAddressRecord(listed));
-  if (client) server.Send(test_devices::ScrambleMessage(list), *client);
+  const sockaddr_in listedServer = *base::ParseIpv4("127.0.0.1", server.port());
+  const std::string serverList = MakeUidlMessage(
+      0x1008, 0x81,
+      uid + std::string(34, '\0') + "\1\0\2\0\x10\0"s + MakeAddressRecord(listedServer));
+  if (client) server.Send(test_devices::ScrambleMessage(serverList), *client);
   EXPECT_TRUE(WaitForCommand(server, 0x8003));
   attempt->Close();
 }

@@ -42,12 +42,13 @@ class PlainDevice {
       const int command = test_devices::ReadUidlCommand(*message);
       if ((command != 0x0601 && command != 0x0603) || message->size() < 68) continue;
       const std::string id = message->substr(56, 8);
-      const uint32_t key = test_devices::ReadLittle32(*message, 64);
+      const uint32_t searchType = test_devices::ReadLittle32(*message, 64);
       // Clients confirm their session several times.
-      if (key == 2 && confirmedIds_.insert(id).second) return Client{lastSender_, id, nullptr};
-      if (key == 2) continue;
+      if (searchType == 2 && confirmedIds_.insert(id).second)
+        return Client{lastSender_, id, nullptr};
+      if (searchType == 2) continue;
       std::string answer =
-          kUid + std::string(148, '\0') + "\x21\x05\x01\x03" + id + LittleEndian(key);
+          kUid + std::string(148, '\0') + "\x21\x05\x01\x03" + id + LittleEndian(searchType);
       Send(lastSender_, test_devices::MakeUidlMessage(0x0602, 0x12, answer));
     }
     return std::nullopt;
@@ -79,8 +80,8 @@ class PlainDevice {
   // Makes a datagram with data for a channel, ready to be sent.
   static std::string MakeDataMessage(const Client& client, const std::string& data,
                                      uint8_t channel = 0) {
-    const std::string head = test_devices::LittleEndian(uint32_t{12}) + client.id;
-    std::string message = test_devices::MakeUidlMessage(0x0408, 0x12, head + data, 8);
+    const std::string header = test_devices::LittleEndian(uint32_t{12}) + client.id;
+    std::string message = test_devices::MakeUidlMessage(0x0408, 0x12, header + data, 8);
     message[14] = static_cast<char>(channel);
     return test_devices::ScrambleMessage(message);
   }

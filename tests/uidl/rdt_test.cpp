@@ -14,10 +14,10 @@
 namespace uidl {
 namespace {
 
-constexpr ConnectTimeouts kLimits{.lan = std::chrono::seconds(5),
-                                  .p2p = std::chrono::seconds(10),
-                                  .total = std::chrono::seconds(10),
-                                  .session = std::chrono::seconds(5)};
+constexpr ConnectTimeouts kTimeouts{.lan = std::chrono::seconds(5),
+                                    .p2p = std::chrono::seconds(10),
+                                    .total = std::chrono::seconds(10),
+                                    .session = std::chrono::seconds(5)};
 
 using namespace std::string_literals;
 using test_devices::LittleEndian;
@@ -26,7 +26,7 @@ using test_devices::UidlDevice;
 using testing::ElementsAre;
 using testing::StartsWith;
 
-constexpr char kDeviceNumber = 9;
+constexpr char kDeviceStreamNumber = 9;
 
 // A stream with a simulated device. The device answers heartbeats. It also keeps a note of each
 // packet that it receives, except heartbeats and their answers. A note has these numbers:
@@ -39,15 +39,15 @@ class ReliableStream : public testing::Test {
  protected:
   ReliableStream() {
     device_.MakeClientsSearchHere();
-    session_ = Connect(UidlDevice::kUid, kLimits, stop_).session;
+    session_ = Connect(UidlDevice::kUid, kTimeouts, stop_).session;
     channel_ = std::make_unique<RdtChannel>(session_, 3);
   }
 
   void Send(int type, uint64_t sequence, const std::string& data = {}) {
-    const char number = type == 0x01 ? deviceNumber_ : clientNumber_;
+    const char streamNumber = type == 0x01 ? deviceStreamNumber_ : clientStreamNumber_;
     device_.Send(3, "\x5A\x97\xC2\xF1"s + char(type) + '\x05' +
                         LittleEndian(uint16_t(data.size())) + LittleEndian(sequence) + '\0' +
-                        number + "\0\0"s + data);
+                        streamNumber + "\0\0"s + data);
   }
 
   void OnPacket(std::string_view packet) {
@@ -55,16 +55,17 @@ class ReliableStream : public testing::Test {
     ASSERT_EQ(packet.size(), 20u + uint8_t(packet[6]) + 256 * uint8_t(packet[7]));
     const int type = packet[4];
     if (type == 0x01) {
-      clientNumber_ = packet[17];
-      if (answers_) Send(0x41, 0);
+      clientStreamNumber_ = packet[17];
+      if (answersHeartbeats_) Send(0x41, 0);
       Send(0x01, 0);
     }
     if (type == 0x01 || type == 0x41) return;
-    EXPECT_EQ(packet[17], kDeviceNumber);
+    EXPECT_EQ(packet[17], kDeviceStreamNumber);
     std::string note = std::to_string(type) + " " + std::to_string(ReadLittle32(packet, 8));
     if (type == 0x02) note += " " + std::to_string(packet.size() - 20);
     if (type == 0x45) {
-      for (const int at : {24, 28, 36}) note += " " + std::to_string(ReadLittle32(packet, at));
+      for (const int offset : {24, 28, 36})
+        note += " " + std::to_string(ReadLittle32(packet, offset));
     }
     const std::lock_guard lock(mutex_);
     notes_.push_back(std::move(note));
@@ -81,29 +82,29 @@ class ReliableStream : public testing::Test {
   // Waits for this note, and removes it and all notes before it.
   void WaitForNote(const std::string& note) {
     std::unique_lock lock(mutex_);
-    size_t seen = 0;
-    const bool came = added_.wait_for(lock, std::chrono::seconds(20), [&] {
-      while (seen < notes_.size()) {
-        if (notes_[seen++] == note) return true;
+    size_t checked = 0;
+    const bool isFound = added_.wait_for(lock, std::chrono::seconds(20), [&] {
+      while (checked < notes_.size()) {
+        if (notes_[checked++] == note) return true;
       }
       return false;
     });
-    EXPECT_TRUE(came) << note;
-    notes_.erase(notes_.begin(), notes_.begin() + ptrdiff_t(seen));
+    EXPECT_TRUE(isFound) << note;
+    notes_.erase(notes_.begin(), notes_.begin() + ptrdiff_t(checked));
   }
 
   std::string Read(size_t length) {
     std::string text(length, '\0');
-    const std::span room(reinterpret_cast<uint8_t*>(text.data()), length);
-    return channel_->ReadFully(room) ? text : "ended";
+    const std::span buffer(reinterpret_cast<uint8_t*>(text.data()), length);
+    return channel_->ReadFully(buffer) ? text : "ended";
   }
 
   std::mutex mutex_;
   std::condition_variable added_;
   std::vector<std::string> notes_;
-  std::atomic<char> clientNumber_ = 0;
-  std::atomic<char> deviceNumber_ = kDeviceNumber;
-  std::atomic<bool> answers_ = true;  // whether the device answers heartbeats
+  std::atomic<char> clientStreamNumber_ = 0;
+  std::atomic<char> deviceStreamNumber_ = kDeviceStreamNumber;
+  std::atomic<bool> answersHeartbeats_ = true;
   std::atomic<bool> stop_ = false;
   UidlDevice device_{[this](uint8_t, std::string_view packet) { OnPacket(packet); }};
   std::shared_ptr<Session> session_;
@@ -133,9 +134,9 @@ TEST_F(ReliableStream, AcknowledgesPacketsTogether) {
   for (int sequence = 0; sequence < 95; ++sequence) Send(0x02, sequence, "x");
   std::vector<std::string> notes;
   while (notes.empty() || notes.back() != "70 94") {  // the last acknowledgement, after a pause
-    const std::vector<std::string> more = TakeNotes(1);
-    ASSERT_FALSE(more.empty());
-    notes.insert(notes.end(), more.begin(), more.end());
+    const std::vector<std::string> newNotes = TakeNotes(1);
+    ASSERT_FALSE(newNotes.empty());
+    notes.insert(notes.end(), newNotes.begin(), newNotes.end());
   }
   EXPECT_LT(notes.size(), 30u);  // usually 10, but more on a busy machine
 }
@@ -233,11 +234,11 @@ TEST_F(ReliableStream, DataCanStillBeReadAfterThePeerHasClosed) {
 // before the old one must have no effect.
 TEST_F(ReliableStream, EndsWhenThePeerOpensANewStream) {
   ASSERT_EQ(channel_->Open(std::chrono::seconds(20), stop_), 0);
-  deviceNumber_ = kDeviceNumber - 1;
+  deviceStreamNumber_ = kDeviceStreamNumber - 1;
   Send(0x01, 0);
   Send(0x02, 0, "last");
   EXPECT_EQ(Read(4), "last");
-  deviceNumber_ = kDeviceNumber + 1;
+  deviceStreamNumber_ = kDeviceStreamNumber + 1;
   Send(0x01, 0);
   EXPECT_EQ(Read(1), "ended");
 }
@@ -248,18 +249,18 @@ TEST_F(ReliableStream, EndsWhenThePeerOpensANewStream) {
 TEST_F(ReliableStream, DoesNotOpenWithThePeerOfAnEarlierStream) {
   ASSERT_EQ(channel_->Open(std::chrono::seconds(20), stop_), 0);
   channel_.reset();
-  answers_ = false;
-  deviceNumber_ = kDeviceNumber - 2;
-  const RdtChannel::Options options{.previousPeerStreamNumber = kDeviceNumber - 1};
+  answersHeartbeats_ = false;
+  deviceStreamNumber_ = kDeviceStreamNumber - 2;
+  const RdtChannel::Options options{.previousPeerStreamNumber = kDeviceStreamNumber - 1};
   channel_ = std::make_unique<RdtChannel>(session_, 3, options);
   EXPECT_NE(channel_->Open(std::chrono::milliseconds(300), stop_), 0);
-  answers_ = true;
+  answersHeartbeats_ = true;
   EXPECT_EQ(channel_->Open(std::chrono::seconds(2), stop_), 0);
-  deviceNumber_ = kDeviceNumber;
+  deviceStreamNumber_ = kDeviceStreamNumber;
   Send(0x01, 0);
   Send(0x02, 0, "new");
   EXPECT_EQ(Read(3), "new");
-  EXPECT_EQ(channel_->peerStreamNumber(), kDeviceNumber);
+  EXPECT_EQ(channel_->peerStreamNumber(), kDeviceStreamNumber);
 }
 
 TEST_F(ReliableStream, StopOpeningEndsAnOpenStream) {
@@ -277,7 +278,7 @@ TEST_F(ReliableStream, AbortEndsTheStreamOnBothSides) {
 
   // A new stream can be opened while the application still has the old one.
   channel_->AbortStream();
-  const auto before = std::exchange(channel_, std::make_unique<RdtChannel>(session_, 3));
+  const auto oldStream = std::exchange(channel_, std::make_unique<RdtChannel>(session_, 3));
   ASSERT_EQ(channel_->Open(std::chrono::seconds(20), stop_), 0);
   channel_.reset();
   EXPECT_THAT(TakeNotes(2), ElementsAre("32 0", "4 0"));

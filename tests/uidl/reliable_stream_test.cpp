@@ -19,8 +19,8 @@ using base::milliseconds;
 struct Line {
   double bytesPerSecond = 1e8;
   milliseconds delay{10};
-  milliseconds queue{200};  // packets that would have to wait for longer are lost
-  unsigned lost = 0;        // one in this many packets is lost; 0 stands for none
+  milliseconds maxWait{200};  // packets that would have to wait for longer are lost
+  unsigned lost = 0;          // one in this many packets is lost; 0 stands for none
 };
 
 class Stream {
@@ -31,20 +31,20 @@ class Stream {
   }
 
   // Simulates this span of time. The client writes data as fast as an application could.
-  void Run(base::Clock::duration span) {
-    const Time end = now + span;
+  void Run(base::Clock::duration duration) {
+    const Time end = now + duration;
     while (true) {
-      constexpr size_t kMostUnsent = 1 << 20;
-      for (; toWrite > 0 && client.sender().unacknowledgedBytes() <= kMostUnsent;
-           toWrite -= kStep) {
-        client.sender().Write(std::string(kStep, 'x'), now);
+      constexpr size_t kMaxUnacknowledged = 1 << 20;
+      for (; bytesToWrite > 0 && client.sender().unacknowledgedBytes() <= kMaxUnacknowledged;
+           bytesToWrite -= kWriteSize) {
+        client.sender().Write(std::string(kWriteSize, 'x'), now);
       }
-      std::array<uint8_t, 1 << 16> room;
-      while (isReading && device.receiver().hasDataToRead()) read += device.Read(room);
-      Carry(client, toDevice_);
-      Carry(device, toClient_);
-      const Time next = std::min(
-          {client.nextDueTime(), device.nextDueTime(), NextOn(toDevice_), NextOn(toClient_)});
+      std::array<uint8_t, 1 << 16> buffer;
+      while (isReading && device.receiver().hasDataToRead()) readBytes += device.Read(buffer);
+      SendPackets(client, toDevice_);
+      SendPackets(device, toClient_);
+      const Time next = std::min({client.nextDueTime(), device.nextDueTime(),
+                                  GetNextArrival(toDevice_), GetNextArrival(toClient_)});
       now = std::clamp(next, now, end);
       if (next > end) return;
       Deliver(toDevice_, device);
@@ -56,65 +56,67 @@ class Stream {
   // Closes the client's end, simulates the time until it has ended, and returns the result.
   int Close() {
     client.Close(now);
-    for (const Time limit = now + 10min; client.endReason() == 0 && now < limit;) Run(10ms);
+    for (const Time deadline = now + 10min; client.endReason() == 0 && now < deadline;) Run(10ms);
     return client.GetDeliveryError();
   }
 
-  static constexpr int kStep = 1 << 14;
+  static constexpr int kWriteSize = 1 << 14;
 
   Time now = Time(1h);
   Line line;
-  int toWrite = 0;
+  int bytesToWrite = 0;
   bool isReading = true;
-  size_t read = 0;
+  size_t readBytes = 0;
   ReliableStream client{{}, now};
   ReliableStream device{{}, now};
 
  private:
-  struct Way {
+  struct Direction {
     std::deque<std::pair<Time, Packet>> packets;
-    Time free;
+    Time busyUntil;
   };
 
-  void Carry(ReliableStream& from, Way& way) {
-    constexpr size_t kHeads = 48;  // bytes that the headers of the lower protocols add
+  void SendPackets(ReliableStream& from, Direction& direction) {
+    constexpr size_t kHeaderSize = 48;  // bytes that the headers of the lower protocols add
     for (Packet& packet : std::exchange(from.outbox().packets, {})) {
-      way.free = std::max(way.free, now);
+      direction.busyUntil = std::max(direction.busyUntil, now);
       const bool isLost = line.lost != 0 && random_() % line.lost == 0;
-      if (isLost || way.free - now > line.queue) continue;
-      const std::chrono::duration<double> time((packet->size() + kHeads) / line.bytesPerSecond);
-      way.free += std::chrono::duration_cast<base::Clock::duration>(time);
-      way.packets.emplace_back(way.free + line.delay, std::move(packet));
+      if (isLost || direction.busyUntil - now > line.maxWait) continue;
+      const std::chrono::duration<double> time((packet->size() + kHeaderSize) /
+                                               line.bytesPerSecond);
+      direction.busyUntil += std::chrono::duration_cast<base::Clock::duration>(time);
+      direction.packets.emplace_back(direction.busyUntil + line.delay, std::move(packet));
     }
   }
-  static Time NextOn(const Way& way) {
-    return way.packets.empty() ? Time::max() : way.packets.front().first;
+  static Time GetNextArrival(const Direction& direction) {
+    return direction.packets.empty() ? Time::max() : direction.packets.front().first;
   }
-  void Deliver(Way& way, ReliableStream& to) {
-    for (; NextOn(way) <= now; way.packets.pop_front()) {
-      to.OnMessage(*rdt::ReadMessage(base::AsBytes(*way.packets.front().second)), now);
+  void Deliver(Direction& direction, ReliableStream& to) {
+    for (; GetNextArrival(direction) <= now; direction.packets.pop_front()) {
+      to.OnMessage(*rdt::ReadMessage(base::AsBytes(*direction.packets.front().second)), now);
     }
   }
 
   std::minstd_rand random_{1};
-  Way toDevice_, toClient_;
+  Direction toDevice_, toClient_;
 };
 
 TEST(ReliableStreams, UseTheBandwidthFromTheStart) {
   constexpr struct {
     double mbit;
-    milliseconds delay, queue;
-    double least;  // the share of the bandwidth that the stream must use
+    milliseconds delay, maxWait;
+    double minShare;  // the share of the bandwidth that the stream must use
   } kLines[] = {{1, 10ms, 200ms, 0.85}, {2, 10ms, 200ms, 0.85}, {5, 50ms, 200ms, 0.85},
                 {20, 1ms, 20ms, 0.85},  {50, 10ms, 1s, 0.85},   {1, 10ms, 50ms, 0.6}};
-  for (const auto& [mbit, delay, queue, least] : kLines) {
+  for (const auto& [mbit, delay, maxWait, minShare] : kLines) {
     Stream stream;
-    stream.line = {.bytesPerSecond = mbit * 125'000, .delay = delay, .queue = queue};
-    stream.toWrite = 1 << 30;
+    stream.line = {.bytesPerSecond = mbit * 125'000, .delay = delay, .maxWait = maxWait};
+    stream.bytesToWrite = 1 << 30;
     for (const char* when : {"at first", "then"}) {
-      stream.read = 0;
+      stream.readBytes = 0;
       stream.Run(5s);
-      EXPECT_GT(stream.read / 5.0 / stream.line.bytesPerSecond, least) << mbit << " Mbit " << when;
+      EXPECT_GT(stream.readBytes / 5.0 / stream.line.bytesPerSecond, minShare)
+          << mbit << " Mbit " << when;
     }
   }
 }
@@ -126,21 +128,21 @@ TEST(ReliableStreams, StayFastWhenPacketsGetLost) {
     Stream stream;
     stream.line.delay = 1ms;
     stream.line.lost = lost;
-    stream.toWrite = kSize;
+    stream.bytesToWrite = kSize;
     stream.Run(2s);
-    EXPECT_EQ(stream.read, kSize) << "one in " << lost;
+    EXPECT_EQ(stream.readBytes, kSize) << "one in " << lost;
   }
 }
 
 TEST(ReliableStreams, RetransmitSoonWithoutAnAcknowledgement) {
   Stream stream;
-  ReliableStream& end = stream.client;
+  ReliableStream& client = stream.client;
   const Time start = stream.now;
-  end.sender().WriteUrgent("now", start);
-  for (int sent = 0; sent < 3; stream.now = end.nextDueTime()) {
+  client.sender().WriteUrgent("now", start);
+  for (int sent = 0; sent < 3; stream.now = client.nextDueTime()) {
     ASSERT_LT(stream.now - start, 3s);
-    end.SendDuePackets(stream.now);
-    for (const Packet& packet : std::exchange(end.outbox().packets, {})) {
+    client.SendDuePackets(stream.now);
+    for (const Packet& packet : std::exchange(client.outbox().packets, {})) {
       if (ReadMessage(base::AsBytes(*packet))->type == RDT_MSG_URGENT_DATA && ++sent == 3) {
         // Without a measured round trip, the stream must not retransmit too soon.
         EXPECT_GT(stream.now - start, 400ms);
@@ -155,12 +157,13 @@ TEST(ReliableStreams, CloseAfterEverythingHasArrived) {
     // The stream pauses because the network fails, or because the device's application doesn't
     // read.
     for (const bool isOutage : {true, false}) {
-      SCOPED_TRACE(testing::Message() << pause.count() << (isOutage ? " s cut off" : " s unread"));
+      SCOPED_TRACE(testing::Message()
+                   << pause.count() << (isOutage ? " s without network" : " s without reading"));
       Stream stream;
-      stream.toWrite = kSize;
+      stream.bytesToWrite = kSize;
       stream.isReading = isOutage;
       stream.Run(isOutage ? 20ms : 10s);
-      while (stream.toWrite > 0 && isOutage) stream.Run(1ms);
+      while (stream.bytesToWrite > 0 && isOutage) stream.Run(1ms);
       stream.client.Close(stream.now);
       stream.line.lost = isOutage;
       stream.Run(pause);
@@ -168,27 +171,28 @@ TEST(ReliableStreams, CloseAfterEverythingHasArrived) {
       stream.isReading = true;
       stream.line.lost = 0;
       EXPECT_EQ(stream.Close(), 0);
-      EXPECT_EQ(stream.read, size_t(kSize));
+      EXPECT_EQ(stream.readBytes, size_t(kSize));
     }
   }
 }
 
 TEST(ReliableStreams, CloseReportsUndeliveredData) {
-  const auto close = [](auto prepare) {
+  const auto closeAfter = [](auto prepare) {
     Stream stream;
     stream.client.sender().Write("text", stream.now);
     prepare(stream);
     return stream.Close();
   };
-  EXPECT_EQ(close([](Stream& stream) { stream.line.lost = 1; }), RDT_ER_TIMED_OUT);
-  EXPECT_EQ(close([](Stream& stream) { stream.client.EndStream(-23); }), RDT_ER_TIMED_OUT);
-  EXPECT_EQ(close([](Stream& stream) { stream.device.AbortStream(); }), RDT_ER_ABORTED_BY_REMOTE);
+  EXPECT_EQ(closeAfter([](Stream& stream) { stream.line.lost = 1; }), RDT_ER_TIMED_OUT);
+  EXPECT_EQ(closeAfter([](Stream& stream) { stream.client.EndStream(-23); }), RDT_ER_TIMED_OUT);
+  EXPECT_EQ(closeAfter([](Stream& stream) { stream.device.AbortStream(); }),
+            RDT_ER_ABORTED_BY_REMOTE);
   // The data has arrived, and only its acknowledgement got lost. The device closes its end, too.
-  EXPECT_EQ(close([](Stream& stream) {
+  EXPECT_EQ(closeAfter([](Stream& stream) {
               stream.Run(25ms);
               stream.line.lost = 1;
               stream.Run(10ms);
-              EXPECT_EQ(stream.read, 4u);
+              EXPECT_EQ(stream.readBytes, 4u);
               stream.line.lost = 0;
               stream.device.Close(stream.now);
             }),

@@ -31,30 +31,30 @@ class RendezvousTest : public testing::Test {
     rendezvous_.emplace(endpoint_, link_, masters, Rendezvous::Options{timeouts, {}, false},
                         *portSearch_, *lanSearch_);
     endpoint_->publicAddresses().SetRouterType(kKeepsPort);
-    rendezvous_->RunDueTasks(start_);
+    rendezvous_->RunDueTasks(now_);
 
     // The answer's fields: number of items at offset 70, type of the item at 72 (2 for servers),
     // size of the item at 74, addresses of the servers at 76.
-    Message list(MSG_QUERY_DEVICE5_R, kToClient, 76 + kServers * kAddressSize);
-    list.SetByte(70, 1);
-    list.SetByte(72, 2);
-    list.SetByte(74, kServers * kAddressSize);
+    Message masterAnswer(MSG_QUERY_DEVICE5_R, kToClient, 76 + kServers * kAddressSize);
+    masterAnswer.SetByte(70, 1);
+    masterAnswer.SetByte(72, 2);
+    masterAnswer.SetByte(74, kServers * kAddressSize);
     for (size_t i = 0; i < kServers; ++i) {
-      list.SetAddress(76 + i * kAddressSize, Address(servers_[i]));
+      masterAnswer.SetAddress(76 + i * kAddressSize, Address(servers_[i]));
     }
-    rendezvous_->OnMessage(list, {nullptr, Address(master_)});
+    rendezvous_->OnMessage(masterAnswer, {nullptr, Address(master_)});
     for (const base::UdpSocket& server : servers_) {
       rendezvous_->OnMessage(Message(MSG_HELLO_R, kToClient, 32), {nullptr, Address(server)});
     }
-    Message device(MSG_PRECHECK_R, kToClient, 60);
-    device.SetByte(52, deviceRouter);
-    device.SetNumber32(56, deviceVersion);
-    rendezvous_->OnMessage(device, {nullptr, Address(servers_[0])});
+    Message presenceAnswer(MSG_PRECHECK_R, kToClient, 60);
+    presenceAnswer.SetByte(52, deviceRouter);
+    presenceAnswer.SetNumber32(56, deviceVersion);
+    rendezvous_->OnMessage(presenceAnswer, {nullptr, Address(servers_[0])});
   }
   void TearDown() override { link_->Close(); }
 
   // Advances the simulated time.
-  void AdvanceTime(milliseconds time) { rendezvous_->RunDueTasks(start_ += time); }
+  void AdvanceTime(milliseconds time) { rendezvous_->RunDueTasks(now_ += time); }
   // Returns how many messages with this command each server has received since the last call.
   std::vector<int> CountMessages(Command command) {
     std::vector<int> counts;
@@ -85,7 +85,7 @@ class RendezvousTest : public testing::Test {
   std::optional<PortSearch> portSearch_;
   std::optional<LanSearch> lanSearch_;
   std::optional<Rendezvous> rendezvous_;
-  Clock::time_point start_ = Clock::now();
+  Clock::time_point now_ = Clock::now();
 };
 
 using Counts = std::vector<int>;

@@ -18,10 +18,10 @@
 namespace uidl {
 namespace {
 
-constexpr ConnectTimeouts kLimits{.lan = std::chrono::seconds(5),
-                                  .p2p = std::chrono::seconds(10),
-                                  .total = std::chrono::seconds(10),
-                                  .session = std::chrono::seconds(5)};
+constexpr ConnectTimeouts kTimeouts{.lan = std::chrono::seconds(5),
+                                    .p2p = std::chrono::seconds(10),
+                                    .total = std::chrono::seconds(10),
+                                    .session = std::chrono::seconds(5)};
 
 using test_devices::UidlDevice;
 using test_devices::UidlServers;
@@ -56,9 +56,9 @@ class Routes : public testing::Test {
   void Connect(const UidlServers::Options& options) {
     servers_.emplace(device_, options);
     servers_->MakeClientsUseServers();
-    const ConnectResult connected = uidl::Connect(UidlDevice::kUid, kLimits, stop_);
-    result_ = connected.result;
-    session_ = connected.session;
+    const ConnectResult result = uidl::Connect(UidlDevice::kUid, kTimeouts, stop_);
+    result_ = result.result;
+    session_ = result.session;
     if (session_) session_->TurnOnChannel(0, echo_);
   }
 
@@ -81,8 +81,10 @@ TEST_F(Routes, HolePunchingOpensADirectRoute) {
 }
 
 TEST_F(Routes, HolePunchingFindsThePortIfOneRouterChangesPorts) {
-  for (const bool isDevices : {true, false}) {
-    Connect({.punch = true, .deviceChangesPort = isDevices, .clientChangesPort = !isDevices});
+  for (const bool deviceChangesPort : {true, false}) {
+    Connect({.punch = true,
+             .deviceChangesPort = deviceChangesPort,
+             .clientChangesPort = !deviceChangesPort});
     ASSERT_TRUE(session_);
     EXPECT_STREQ(session_->routeName(), "P2P");
     EXPECT_TRUE(echo_.ReceivesEcho(*session_));
@@ -136,9 +138,9 @@ TEST_F(Routes, OlderDevicesAreReachedOverARelayAfterHolePunchingHasFailed) {
   device_.ActAsOldVersion();
   servers_.emplace(device_, UidlServers::Options{.relay = true, .oldDevice = true});
   servers_->MakeClientsUseServers();
-  const ConnectTimeouts limits{.lan = std::chrono::seconds(0),
-                               .p2pBeforeRelay = base::milliseconds(200)};
-  session_ = uidl::Connect(UidlDevice::kUid, limits, stop_).session;
+  const ConnectTimeouts timeouts{.lan = std::chrono::seconds(0),
+                                 .p2pBeforeRelay = base::milliseconds(200)};
+  session_ = uidl::Connect(UidlDevice::kUid, timeouts, stop_).session;
   ASSERT_TRUE(session_);
   EXPECT_EQ(ntohs(session_->destination().sin_port), base::settings().uidlMasterPort);
 }
@@ -150,7 +152,7 @@ TEST_F(Routes, TcpRelayAlsoReportsTheVersionOfOlderDevices) {
   servers.MakeClientsUseServers();
   const auto endpoint = Endpoint::Start({});
   const auto attempt =
-      ConnectAttempt::Start(endpoint, {UidlDevice::kUid, kLimits, {.usesOnlyTcpRelays = true}},
+      ConnectAttempt::Start(endpoint, {UidlDevice::kUid, kTimeouts, {.usesOnlyTcpRelays = true}},
                             endpoint->ReserveSessionSlot());
   EXPECT_EQ(attempt->WaitForResult(stop_), 0);
   EXPECT_EQ(attempt->link()->peerVersion(), 0x010D0104u);
@@ -162,29 +164,29 @@ TEST_F(Routes, SecondRelayedSessionWithAnOlderDeviceIsRefused) {
   device_.ActAsOldVersion();
   Connect({.relay = true, .deviceChangesPort = true, .oldDevice = true});
   ASSERT_TRUE(session_);
-  const ConnectTimeouts limits{.lan = std::chrono::seconds(0), .total = std::chrono::seconds(1)};
-  EXPECT_EQ(uidl::Connect(UidlDevice::kUid, limits, stop_).result, -42);
+  const ConnectTimeouts timeouts{.lan = std::chrono::seconds(0), .total = std::chrono::seconds(1)};
+  EXPECT_EQ(uidl::Connect(UidlDevice::kUid, timeouts, stop_).result, -42);
   EXPECT_TRUE(echo_.ReceivesEcho(*session_));
 }
 
 // Each attempt to connect takes a while to fail, so the test runs all of them at the same time.
 TEST_F(Routes, ConnectFailsWithTheErrorThatTheServersReport) {
   std::list<UidlServers> servers;
-  std::vector<std::pair<std::shared_ptr<ConnectAttempt>, int>> connects;
+  std::vector<std::pair<std::shared_ptr<ConnectAttempt>, int>> attempts;
   for (const bool overTcp : {false, true}) {
     for (const auto& [answer, result] : {std::pair(0x0227, -90), std::pair(0x0229, -64)}) {
       servers.emplace_back(device_, UidlServers::Options{.overTcp = overTcp, .answer = answer});
       servers.back().MakeClientsUseServers();
       const auto endpoint = Endpoint::Start({});
-      connects.emplace_back(ConnectAttempt::Start(endpoint, {UidlDevice::kUid, kLimits, {}},
+      attempts.emplace_back(ConnectAttempt::Start(endpoint, {UidlDevice::kUid, kTimeouts, {}},
                                                   endpoint->ReserveSessionSlot()),
                             result);
     }
   }
-  for (const auto& [connecting, result] : connects) {
-    EXPECT_EQ(connecting->WaitForResult(stop_), result);
+  for (const auto& [attempt, result] : attempts) {
+    EXPECT_EQ(attempt->WaitForResult(stop_), result);
     EXPECT_EQ(servers.front().WaitForConnectResult(), result);
-    connecting->Close();
+    attempt->Close();
     servers.pop_front();
   }
 }
@@ -209,17 +211,17 @@ TEST(PublicAddresses, ResetTheRouterTypeWhenTheNetworkChanges) {
   PublicAddresses addresses;
   for (const uint16_t port : {1, 2}) addresses.AddAddress(*base::ParseIpv4("203.0.113.1", port));
   ASSERT_EQ(addresses.routerType(), kChangesPort);
-  for (int servers = 0; servers < 2; ++servers) {
-    const sockaddr_in seen = *base::ParseIpv4("203.0.113.2", 1);
-    addresses.ClearIfNetworkChanged(seen);
-    addresses.AddAddress(seen);
+  for (int server = 0; server < 2; ++server) {
+    const sockaddr_in newAddress = *base::ParseIpv4("203.0.113.2", 1);
+    addresses.ClearIfNetworkChanged(newAddress);
+    addresses.AddAddress(newAddress);
   }
   EXPECT_EQ(addresses.routerType(), kKeepsPort);
 }
 
 size_t CountDescriptors() {
-  const std::filesystem::directory_iterator all("/proc/self/fd");
-  return std::distance(begin(all), end(all));
+  const std::filesystem::directory_iterator descriptors("/proc/self/fd");
+  return std::distance(begin(descriptors), end(descriptors));
 }
 
 // The number of open sockets in a process is limited, and many searches can run at the same time.
@@ -227,22 +229,22 @@ TEST(PortSearch, SharesItsPortsWithOtherSearches) {
   const auto endpoint = Endpoint::Start({});
   const base::UdpSocket device;
   const std::vector<sockaddr_in> addresses{*base::ParseIpv4("127.0.0.1", device.port())};
-  const Message knock(MSG_KNOCK, kToPeer, 44);
-  const size_t before = CountDescriptors();
+  const Message punch(MSG_KNOCK, kToPeer, 44);
+  const size_t initialCount = CountDescriptors();
   std::list<PortSearch> searches;
-  for (int i = 0; i < 4; ++i) searches.emplace_back(endpoint).OfferPorts(addresses, knock);
-  const auto waitFor = [&](auto isEnough) {
+  for (int i = 0; i < 4; ++i) searches.emplace_back(endpoint).OfferPorts(addresses, punch);
+  const auto waitForDescriptors = [&](auto isEnough) {
     const auto end = base::Clock::now() + std::chrono::seconds(20);
-    while (!isEnough(CountDescriptors() - before) && base::Clock::now() < end) {
+    while (!isEnough(CountDescriptors() - initialCount) && base::Clock::now() < end) {
       std::this_thread::sleep_for(base::milliseconds(10));
     }
-    return CountDescriptors() - before;
+    return CountDescriptors() - initialCount;
   };
-  EXPECT_GT(waitFor([](size_t count) { return count > 200; }), 200u);
+  EXPECT_GT(waitForDescriptors([](size_t count) { return count > 200; }), 200u);
   std::this_thread::sleep_for(base::milliseconds(100));
-  EXPECT_LT(CountDescriptors() - before, 300u);
+  EXPECT_LT(CountDescriptors() - initialCount, 300u);
   for (PortSearch& search : searches) search.StopHolePunching();
-  EXPECT_LT(waitFor([](size_t count) { return count < 10; }), 10u);
+  EXPECT_LT(waitForDescriptors([](size_t count) { return count < 10; }), 10u);
 }
 
 }  // namespace

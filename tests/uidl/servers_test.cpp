@@ -24,8 +24,8 @@ using std::chrono::seconds;
 
 int Connect(const char* uid) {
   const std::atomic<bool> stop = false;
-  const uidl::ConnectTimeouts limits{.lan = seconds(5), .p2p = seconds(10), .total = seconds(10)};
-  return uidl::Connect(uid, limits, stop).result;
+  const uidl::ConnectTimeouts timeouts{.lan = seconds(5), .p2p = seconds(10), .total = seconds(10)};
+  return uidl::Connect(uid, timeouts, stop).result;
 }
 
 // A simulated server that relays over TCP. It is also a master server. As such, it lists seven
@@ -39,8 +39,8 @@ class TcpRelaySession final : public Session {
  private:
   size_t ConsumeMessage(std::string_view received) override {
     if (received.size() < 16) return 0;
-    const std::string head = UnscrambleMessage(std::string(received.substr(0, 16)));
-    const size_t size = 16 + (ReadLittle32(head, 4) & 0xFFFF);
+    const std::string header = UnscrambleMessage(std::string(received.substr(0, 16)));
+    const size_t size = 16 + (ReadLittle32(header, 4) & 0xFFFF);
     if (received.size() < size) return 0;
     Answer(UnscrambleMessage(std::string(received.substr(0, size))));
     return size;
@@ -57,8 +57,8 @@ class TcpRelaySession final : public Session {
     switch (ReadUidlCommand(message)) {
       case 0x1007: {
         std::string servers;
-        for (const int last : {2, 3, 4, 5, 6, 7, 8, 1}) {
-          servers += MakeAddressRecord(*ResolveIpv4("127.0.0." + std::to_string(last), 1));
+        for (const int lastByte : {2, 3, 4, 5, 6, 7, 8, 1}) {
+          servers += MakeAddressRecord(*ResolveIpv4("127.0.0." + std::to_string(lastByte), 1));
         }
         // Older masters answer in this form.
         return send(0x1005, uid + zeros(6) + LittleEndian(uint16_t(8)) + zeros(32) + servers);
@@ -101,26 +101,26 @@ base::Socket DenyDevice(int listener) {
 // Only one of the listed servers can relay, and the client has to find it. Another master server
 // refuses to name the device's servers.
 TEST(TcpRelay, IsFoundAmongServersThatDoNotAnswer) {
-  PlainDevice unheard;
+  PlainDevice unusedDevice;
   std::promise<void> wasNotified;
   TcpServer server(
       0, [&](Link& link) { return std::make_unique<TcpRelaySession>(link, wasNotified); });
-  std::vector<base::Socket> silent;
-  for (int last = 2; last <= 8; ++last) {
-    silent.push_back(OpenListener("127.0.0." + std::to_string(last), server.port()));
+  std::vector<base::Socket> silentServers;
+  for (int lastByte = 2; lastByte <= 8; ++lastByte) {
+    silentServers.push_back(OpenListener("127.0.0." + std::to_string(lastByte), server.port()));
   }
-  const auto denial = std::async(std::launch::async, DenyDevice, silent[0].fd());
+  const auto denial = std::async(std::launch::async, DenyDevice, silentServers[0].fd());
   base::Settings settings = base::settings();
   settings.uidlMasters = {"127.0.0.2", "127.0.0.1"};
   settings.uidlTcpPorts = {server.port(), server.port()};
   base::SetSettings(settings);
   const auto endpoint = uidl::Endpoint::Start({});
-  const uidl::ConnectTimeouts limits{.total = seconds(10)};
-  const auto connecting = uidl::ConnectAttempt::Start(
-      endpoint, {PlainDevice::kUid, limits, {.usesOnlyTcpRelays = true}},
+  const uidl::ConnectTimeouts timeouts{.total = seconds(10)};
+  const auto attempt = uidl::ConnectAttempt::Start(
+      endpoint, {PlainDevice::kUid, timeouts, {.usesOnlyTcpRelays = true}},
       endpoint->ReserveSessionSlot());
-  EXPECT_EQ(connecting->WaitForResult(false), 0);
-  connecting->Close();
+  EXPECT_EQ(attempt->WaitForResult(false), 0);
+  attempt->Close();
   EXPECT_EQ(wasNotified.get_future().wait_for(seconds(20)), std::future_status::ready);
 }
 
@@ -168,7 +168,7 @@ class SimulatedHost {
 };
 
 // Makes a master's answer, which lists the servers that know the device.
-std::string ServerList(const std::vector<sockaddr_in>& servers, const sockaddr_in& client) {
+std::string MakeServerList(const std::vector<sockaddr_in>& servers, const sockaddr_in& client) {
   std::string records;
   for (const sockaddr_in& server : servers) records += MakeAddressRecord(server);
   return MakeUidlMessage(0x1008, 0x81,
@@ -180,7 +180,7 @@ SimulatedHost::OnDatagram ListServers(std::vector<sockaddr_in> servers, millisec
   return [=](SimulatedHost& self, const std::string& message, const sockaddr_in& from) {
     if (ReadUidlCommand(message) != 0x1007) return;
     std::this_thread::sleep_for(delay);
-    self.Send(ServerList(servers, from), from);
+    self.Send(MakeServerList(servers, from), from);
   };
 }
 
@@ -202,7 +202,7 @@ TEST(Masters, OneSlowNameDoesNotDelayTheOthers) {
   const base::Socket nameServer(socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0));
   const auto address = *ResolveIpv4("0.0.0.0", 53);
   if (bind(nameServer.fd(), reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0) {
-    GTEST_SKIP() << "no network of its own to be had";
+    GTEST_SKIP() << "needs a separate network";
   }
   uidl::Endpoint::Options options;
   options.masters = {"master.invalid", "127.0.0.1"};
@@ -235,10 +235,11 @@ TEST(Masters, DefaultsReplaceANameThatIsNotFound) {
 // device is online (0x0211), the host only answers that UDP is blocked (0x1009). The client must
 // not conclude from this answer that the device is online.
 TEST(Masters, AMasterCanAlsoBeAServer) {
-  PlainDevice unheard;
-  SimulatedHost both(
+  PlainDevice unusedDevice;
+  SimulatedHost masterAndServer(
       "127.0.0.4", 0, [](SimulatedHost& self, const std::string& message, const sockaddr_in& from) {
-        if (ReadUidlCommand(message) == 0x1007) self.Send(ServerList({self.address()}, from), from);
+        if (ReadUidlCommand(message) == 0x1007)
+          self.Send(MakeServerList({self.address()}, from), from);
         if (ReadUidlCommand(message) == 0x8003) {
           self.Send(MakeUidlMessage(0x0A02, 0xF3, MakeAddressRecord(from)), from);
         }
@@ -246,41 +247,42 @@ TEST(Masters, AMasterCanAlsoBeAServer) {
           self.Send(MakeUidlMessage(0x1009, 0x81, UidlDevice::kUid + std::string(34, '\0')), from);
         }
       });
-  SetMasters({"127.0.0.4"}, ntohs(both.address().sin_port));
+  SetMasters({"127.0.0.4"}, ntohs(masterAndServer.address().sin_port));
   const std::atomic<bool> stop = false;
   const auto endpoint = uidl::Endpoint::Start({});
-  const auto connecting = uidl::ConnectAttempt::Start(endpoint,
-                                                      {.uid = UidlDevice::kUid,
-                                                       .timeouts = {.total = milliseconds(500)},
-                                                       .connectOptions = {},
-                                                       .onlyChecksPresence = true},
-                                                      endpoint->ReserveSessionSlot());
-  EXPECT_EQ(connecting->WaitForResult(stop), -19);
-  connecting->Close();
+  const auto attempt = uidl::ConnectAttempt::Start(endpoint,
+                                                   {.uid = UidlDevice::kUid,
+                                                    .timeouts = {.total = milliseconds(500)},
+                                                    .connectOptions = {},
+                                                    .onlyChecksPresence = true},
+                                                   endpoint->ReserveSessionSlot());
+  EXPECT_EQ(attempt->WaitForResult(stop), -19);
+  attempt->Close();
 }
 
 // Older forms of the answer have the ids, this side's address and the servers at other offsets.
 // Flags at offset 11: 4 for the advance mode, 8 for the lite mode. The newer of these forms has
 // seven capability bytes at offset 60.
 TEST(Masters, OlderFormsOfTheAnswerAreRead) {
-  const auto read = [](uidl::Command command, uint8_t flags, size_t idsAt, size_t seenAt) {
+  const auto readAnswer = [](uidl::Command command, uint8_t flags, size_t idsOffset,
+                             size_t addressOffset) {
     uidl::Message message(command, uidl::kToClient, 200);
     message.SetByte(11, flags);
-    message.SetText(idsAt, "VVPPGG\1"s);
-    message.SetAddress(seenAt, *ResolveIpv4("127.0.0.1", 9));
+    message.SetText(idsOffset, "VVPPGG\1"s);
+    message.SetAddress(addressOffset, *ResolveIpv4("127.0.0.1", 9));
     if (command == uidl::MSG_QUERY_DEVICE4_R) message.SetText(60, "\1\0\1\0\1\0\1"s);
-    message.SetAddress(idsAt == 84 ? 108 : 76, *ResolveIpv4("127.0.0.1", 7));
+    message.SetAddress(idsOffset == 84 ? 108 : 76, *ResolveIpv4("127.0.0.1", 7));
     return uidl::ReadMasterAnswer(message);
   };
   using Abilities = std::array<uint8_t, 7>;
-  for (const auto& [answer, isLite, lacksAdvance, abilities] :
-       {std::tuple(read(uidl::MSG_QUERY_DEVICE2_R, 4, 84, 92), false, false,
+  for (const auto& [answer, isLite, lacksAdvanceMode, abilities] :
+       {std::tuple(readAnswer(uidl::MSG_QUERY_DEVICE2_R, 4, 84, 92), false, false,
                    Abilities{1, 1, 1, 1, 1, 1, 1}),
-        std::tuple(read(uidl::MSG_QUERY_DEVICE2_R, 0, 84, 92), false, true,
+        std::tuple(readAnswer(uidl::MSG_QUERY_DEVICE2_R, 0, 84, 92), false, true,
                    Abilities{1, 1, 0, 1, 1, 1, 1}),
-        std::tuple(read(uidl::MSG_QUERY_DEVICE2_R, 12, 84, 92), true, false,
+        std::tuple(readAnswer(uidl::MSG_QUERY_DEVICE2_R, 12, 84, 92), true, false,
                    Abilities{1, 1, 1, 1, 0, 0, 0}),
-        std::tuple(read(uidl::MSG_QUERY_DEVICE4_R, 4, 36, 44), false, false,
+        std::tuple(readAnswer(uidl::MSG_QUERY_DEVICE4_R, 4, 36, 44), false, false,
                    Abilities{1, 0, 1, 0, 1, 0, 1})}) {
     EXPECT_EQ(answer.ids->group, 0x4747);
     EXPECT_EQ(answer.ids->abilities, abilities);
@@ -288,7 +290,7 @@ TEST(Masters, OlderFormsOfTheAnswerAreRead) {
     ASSERT_EQ(answer.servers.size(), 1u);
     EXPECT_EQ(ntohs(answer.servers[0].sin_port), 7);
     EXPECT_EQ(answer.isLite, isLite);
-    EXPECT_EQ(answer.lacksAdvanceMode, lacksAdvance);
+    EXPECT_EQ(answer.lacksAdvanceMode, lacksAdvanceMode);
   }
 }
 
@@ -298,7 +300,7 @@ TEST(Masters, TheServersOfAllMastersAreAsked) {
   UidlDevice device;
   UidlServers servers(device, {.relay = true});
   servers.MakeClientsUseServers();
-  SimulatedHost stranger(
+  SimulatedHost wrongServer(
       "127.0.0.3", 0, [](SimulatedHost& self, const std::string& message, const sockaddr_in& from) {
         std::this_thread::sleep_for(milliseconds(300));
         if (ReadUidlCommand(message) == 0x8003) {
@@ -308,29 +310,29 @@ TEST(Masters, TheServersOfAllMastersAreAsked) {
           self.Send(MakeUidlMessage(0x0227, 0x42, UidlDevice::kUid + std::string(24, '\0')), from);
         }
       });
-  SimulatedHost quick("127.0.0.4", 0, ListServers({stranger.address()}));
-  const uint16_t port = ntohs(quick.address().sin_port);
-  SimulatedHost slow("127.0.0.5", port, ListServers({AnnouncedServer()}, milliseconds(50)));
-  SimulatedHost strict("127.0.0.6", port,
-                       [](SimulatedHost& self, const std::string&, const sockaddr_in& from) {
-                         self.Send(MakeUidlMessage(0x000A, 0x81, UidlDevice::kUid), from);
-                       });
+  SimulatedHost quickMaster("127.0.0.4", 0, ListServers({wrongServer.address()}));
+  const uint16_t port = ntohs(quickMaster.address().sin_port);
+  SimulatedHost slowMaster("127.0.0.5", port, ListServers({AnnouncedServer()}, milliseconds(50)));
+  SimulatedHost refusingMaster(
+      "127.0.0.6", port, [](SimulatedHost& self, const std::string&, const sockaddr_in& from) {
+        self.Send(MakeUidlMessage(0x000A, 0x81, UidlDevice::kUid), from);
+      });
   SetMasters({"127.0.0.6", "127.0.0.4", "127.0.0.5"}, port);
   EXPECT_EQ(Connect(UidlDevice::kUid), 0);
 }
 
 // The first master that answers knows the device, but none of its servers.
 TEST(Masters, ALoginWaitsForTheAnswersOfAllMasters) {
-  PlainDevice unheard;
+  PlainDevice unusedDevice;
   SimulatedHost server(
       "127.0.0.3", 0, [](SimulatedHost& self, const std::string& message, const sockaddr_in& from) {
         if (ReadUidlCommand(message) == 0x8003) {
           self.Send(MakeUidlMessage(0x8004, 0xF3, MakeAddressRecord(from)), from);
         }
       });
-  SimulatedHost quick("127.0.0.4", 0, ListServers({}));
-  const uint16_t port = ntohs(quick.address().sin_port);
-  SimulatedHost slow("127.0.0.5", port, ListServers({server.address()}, milliseconds(50)));
+  SimulatedHost quickMaster("127.0.0.4", 0, ListServers({}));
+  const uint16_t port = ntohs(quickMaster.address().sin_port);
+  SimulatedHost slowMaster("127.0.0.5", port, ListServers({server.address()}, milliseconds(50)));
   using Masters = std::vector<std::string>;
   for (const auto& [masters, expected] :
        {std::pair(Masters{"127.0.0.4", "127.0.0.5"}, 0), std::pair(Masters{"127.0.0.4"}, -44)}) {
@@ -367,18 +369,18 @@ TEST(Servers, AreAskedAgainIfTheirAnswersAreLost) {
   relay.MakeClientsUseServers();
   const sockaddr_in relayAddress = AnnouncedServer();
   sockaddr_in client{};
-  int lost = 0;
-  SimulatedHost lossyWay(
+  int answerCount = 0;
+  SimulatedHost lossyForwarder(
       "127.0.0.1", 0,
       [&](SimulatedHost& self, const std::string& message, const sockaddr_in& from) {
         if (from.sin_port != relayAddress.sin_port) {
           client = from;
           self.Send(message, relayAddress);
-        } else if (++lost > 2) {
+        } else if (++answerCount > 2) {
           self.Send(message, client);
         }
       });
-  SimulatedHost master("127.0.0.4", 0, ListServers({idleAddress, lossyWay.address()}));
+  SimulatedHost master("127.0.0.4", 0, ListServers({idleAddress, lossyForwarder.address()}));
   SetMasters({"127.0.0.4"}, ntohs(master.address().sin_port));
   EXPECT_EQ(Connect(UidlDevice::kUid), 0);
 }
@@ -390,7 +392,7 @@ TEST(Servers, AreAllAskedBeforeADeviceCountsAsAsleep) {
   relay.MakeClientsUseServers();
   const sockaddr_in relayAddress = AnnouncedServer();
   sockaddr_in client{};
-  SimulatedHost slowWay(
+  SimulatedHost slowForwarder(
       "127.0.0.1", 0,
       [&](SimulatedHost& self, const std::string& message, const sockaddr_in& from) {
         const bool isAnswer = from.sin_port == relayAddress.sin_port;
@@ -398,7 +400,7 @@ TEST(Servers, AreAllAskedBeforeADeviceCountsAsAsleep) {
         std::this_thread::sleep_for(milliseconds(10));
         self.Send(message, isAnswer ? client : relayAddress);
       });
-  SimulatedHost quick(
+  SimulatedHost quickServer(
       "127.0.0.3", 0, [](SimulatedHost& self, const std::string& message, const sockaddr_in& from) {
         if (ReadUidlCommand(message) == 0x8003) {
           self.Send(MakeUidlMessage(0x8004, 0xF3, MakeAddressRecord(from)), from);
@@ -407,7 +409,8 @@ TEST(Servers, AreAllAskedBeforeADeviceCountsAsAsleep) {
           self.Send(MakeUidlMessage(0x0229, 0x42, UidlDevice::kUid + std::string(8, '\0')), from);
         }
       });
-  SimulatedHost master("127.0.0.4", 0, ListServers({quick.address(), slowWay.address()}));
+  SimulatedHost master("127.0.0.4", 0,
+                       ListServers({quickServer.address(), slowForwarder.address()}));
   SetMasters({"127.0.0.4"}, ntohs(master.address().sin_port));
   EXPECT_EQ(Connect(UidlDevice::kUid), 0);
 }
@@ -424,17 +427,19 @@ TEST(Servers, APortChangeThatTwoServersReportCountsOnce) {
   };
   const auto answer = [&](SimulatedHost& self, const std::string& message,
                           const sockaddr_in& from) {
-    const std::string seen = MakeAddressRecord(from);
-    if (ReadUidlCommand(message) == 0x8003) self.Send(MakeUidlMessage(0x8004, 0xF3, seen), from);
+    const std::string publicAddress = MakeAddressRecord(from);
+    if (ReadUidlCommand(message) == 0x8003)
+      self.Send(MakeUidlMessage(0x8004, 0xF3, publicAddress), from);
     if (ReadUidlCommand(message) != 0x0105) return;
-    self.Send(MakeUidlMessage(0x0106, 0x41, UidlDevice::kUid + seen), from);
+    self.Send(MakeUidlMessage(0x0106, 0x41, UidlDevice::kUid + publicAddress), from);
     const std::lock_guard lock(mutex);
     periods.push_back(message[242]);
   };
-  PlainDevice unheard;
-  SimulatedHost one("127.0.0.3", 0, answer);
-  SimulatedHost other("127.0.0.5", 0, answer);
-  SimulatedHost master("127.0.0.4", 0, ListServers({one.address(), other.address()}));
+  PlainDevice unusedDevice;
+  SimulatedHost firstServer("127.0.0.3", 0, answer);
+  SimulatedHost secondServer("127.0.0.5", 0, answer);
+  SimulatedHost master("127.0.0.4", 0,
+                       ListServers({firstServer.address(), secondServer.address()}));
   SetMasters({"127.0.0.4"}, ntohs(master.address().sin_port));
   uidl::Endpoint::Options options;
   options.searchPort = 0;

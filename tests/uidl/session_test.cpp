@@ -15,10 +15,10 @@
 namespace uidl {
 namespace {
 
-constexpr ConnectTimeouts kLimits{.lan = std::chrono::seconds(5),
-                                  .p2p = std::chrono::seconds(10),
-                                  .total = std::chrono::seconds(10),
-                                  .session = std::chrono::seconds(5)};
+constexpr ConnectTimeouts kTimeouts{.lan = std::chrono::seconds(5),
+                                    .p2p = std::chrono::seconds(10),
+                                    .total = std::chrono::seconds(10),
+                                    .session = std::chrono::seconds(5)};
 
 using namespace std::string_literals;
 using test_devices::LittleEndian;
@@ -37,7 +37,7 @@ class Listener final : public ChannelSink {
   }
   void OnSessionEnd(SessionStatus status) override { AddEntry("end " + std::to_string(status)); }
 
-  std::vector<std::string> WaitFor(size_t count) {
+  std::vector<std::string> WaitForEntries(size_t count) {
     std::unique_lock lock(mutex_);
     added_.wait_for(lock, std::chrono::seconds(40), [&] { return entries_.size() >= count; });
     return entries_;
@@ -64,9 +64,9 @@ class DeviceSession : public testing::Test {
   DeviceSession() { device_.MakeClientsSearchHere(); }
 
   void Connect(const std::string& uid = UidlDevice::kUid) {
-    const ConnectResult connected = uidl::Connect(uid, kLimits, stop_);
-    result_ = connected.result;
-    session_ = connected.session;
+    const ConnectResult result = uidl::Connect(uid, kTimeouts, stop_);
+    result_ = result.result;
+    session_ = result.session;
   }
 
   // The device answers each message with the same text in reverse.
@@ -88,16 +88,16 @@ TEST_F(DeviceSession, ChannelsCarryMessagesOfEveryLength) {
   ASSERT_EQ(session_->TurnOnChannel(0, first), 0);
   ASSERT_EQ(session_->TurnOnChannel(31, second), 0);
 
-  std::vector<std::string> turned;
+  std::vector<std::string> reversed;
   for (const size_t length : {1, 2, 4, 8, 15, 16, 100, 1388}) {
     std::string text(length, 'x');
     text[0] = 'a';
     ASSERT_EQ(session_->Write(31, Bytes(text)), int(length));
-    turned.emplace_back(text.rbegin(), text.rend());
-    second.WaitFor(turned.size());
+    reversed.emplace_back(text.rbegin(), text.rend());
+    second.WaitForEntries(reversed.size());
   }
-  EXPECT_EQ(second.WaitFor(turned.size()), turned);
-  EXPECT_THAT(first.WaitFor(0), ElementsAre());
+  EXPECT_EQ(second.WaitForEntries(reversed.size()), reversed);
+  EXPECT_THAT(first.WaitForEntries(0), ElementsAre());
   EXPECT_LT(session_->Write(31, Bytes(std::string(1389, 'x'))), 0);
   EXPECT_LT(session_->Write(5, Bytes("x")), 0);
 
@@ -116,12 +116,12 @@ TEST_F(DeviceSession, WorksWithOlderDevicesThatUseShortIds) {
   Listener listener;
   ASSERT_EQ(session_->TurnOnChannel(7, listener), 0);
   ASSERT_EQ(session_->Write(7, Bytes("ab")), 2);
-  EXPECT_THAT(listener.WaitFor(1), ElementsAre("ba"));
+  EXPECT_THAT(listener.WaitForEntries(1), ElementsAre("ba"));
   device_.OmitSessionId();  // the oldest devices send no id at all
   device_.Send(7, "c");
-  EXPECT_THAT(listener.WaitFor(2), ElementsAre("ba", "c"));
+  EXPECT_THAT(listener.WaitForEntries(2), ElementsAre("ba", "c"));
   device_.Close();
-  EXPECT_THAT(listener.WaitFor(3), ElementsAre("ba", "c", "end -22"));
+  EXPECT_THAT(listener.WaitForEntries(3), ElementsAre("ba", "c", "end -22"));
 }
 
 TEST_F(DeviceSession, EndsWhenTheDeviceClosesIt) {
@@ -130,33 +130,33 @@ TEST_F(DeviceSession, EndsWhenTheDeviceClosesIt) {
   Listener listener;
   ASSERT_EQ(session_->TurnOnChannel(0, listener), 0);
   ASSERT_EQ(session_->Write(0, Bytes("ab")), 2);
-  listener.WaitFor(1);
+  listener.WaitForEntries(1);
   device_.Close();
-  EXPECT_THAT(listener.WaitFor(2), ElementsAre("ba", "end -22"));
+  EXPECT_THAT(listener.WaitForEntries(2), ElementsAre("ba", "end -22"));
   EXPECT_EQ(session_->status(), kClosedByRemote);
   EXPECT_EQ(session_->Write(0, Bytes("x")), kClosedByRemote);
 }
 
 TEST_F(DeviceSession, TimesOutWhenTheDeviceStopsSending) {
-  ConnectTimeouts limits = kLimits;
-  limits.session = std::chrono::seconds(1);
-  session_ = uidl::Connect(UidlDevice::kUid, limits, stop_).session;
+  ConnectTimeouts timeouts = kTimeouts;
+  timeouts.session = std::chrono::seconds(1);
+  session_ = uidl::Connect(UidlDevice::kUid, timeouts, stop_).session;
   ASSERT_TRUE(session_);
   Listener listener;
   ASSERT_EQ(session_->TurnOnChannel(0, listener), 0);
   ASSERT_EQ(session_->Write(0, Bytes("ab")), 2);
   // Wait for the device's answer. Without it, the client would first send punch messages for five
   // seconds, and the session would time out only after that.
-  listener.WaitFor(1);
+  listener.WaitForEntries(1);
   device_.StopResponding();
-  EXPECT_THAT(listener.WaitFor(2), ElementsAre("ba", "end -23"));
+  EXPECT_THAT(listener.WaitForEntries(2), ElementsAre("ba", "end -23"));
 }
 
 TEST_F(DeviceSession, ConnectReturnsTheReasonForAFailure) {
   Connect("SIMDEVICE-0000000001");
   EXPECT_EQ(result_, -10);
-  constexpr ConnectTimeouts kShort{.lan = std::chrono::seconds(1)};
-  EXPECT_EQ(uidl::Connect("ANOTHERDEVICE0000001", kShort, stop_).result, -2);
+  constexpr ConnectTimeouts kShortTimeouts{.lan = std::chrono::seconds(1)};
+  EXPECT_EQ(uidl::Connect("ANOTHERDEVICE0000001", kShortTimeouts, stop_).result, -2);
   device_.RefuseSessions();
   Connect();
   EXPECT_EQ(result_, -48);
@@ -170,21 +170,21 @@ TEST_F(DeviceSession, ConnectReturnsTheReasonForAFailure) {
 class ThreadBlocker final : public MessageHandler {
  public:
   explicit ThreadBlocker(const std::shared_ptr<Endpoint>&) {}
-  void WaitUntilBlocked() { begin_.acquire(); }
-  void Unblock() { end_.release(); }
+  void WaitUntilBlocked() { blocked_.acquire(); }
+  void Unblock() { unblocked_.release(); }
 
   bool AcceptsMessage(const Message& message) const override {
     return message.command() == MSG_PROBE;
   }
   void OnMessage(const Message&, const Peer&) override {
-    begin_.release();
-    end_.acquire();
+    blocked_.release();
+    unblocked_.acquire();
   }
   Clock::time_point RunDueTasks(Clock::time_point) override { return Clock::time_point::max(); }
 
  private:
-  std::binary_semaphore begin_{0};
-  std::binary_semaphore end_{0};
+  std::binary_semaphore blocked_{0};
+  std::binary_semaphore unblocked_{0};
 };
 
 // The device accepts the session and closes it immediately, before the client has checked the
@@ -201,12 +201,12 @@ TEST(ConnectAttempt, FailsIfTheDeviceClosesTheSessionImmediately) {
   const auto search = device.Receive(Clock::now() + std::chrono::seconds(20));
   ASSERT_TRUE(search);
   const std::string id = search->substr(56, 8);
-  const std::string accepts = PlainDevice::kUid + std::string(148, '\0') + "\x21\5\1\3" + id;
+  const std::string acceptance = PlainDevice::kUid + std::string(148, '\0') + "\x21\5\1\3" + id;
   const auto client = *base::ParseIpv4("127.0.0.1", endpoint->port());
   device.Send(client, test_devices::MakeUidlMessage(0xFFFF, 0x33, ""));
   blocker->WaitUntilBlocked();
   device.Send(client,
-              test_devices::MakeUidlMessage(0x0602, 0x12, accepts + LittleEndian(uint32_t{1})));
+              test_devices::MakeUidlMessage(0x0602, 0x12, acceptance + LittleEndian(uint32_t{1})));
   device.Send(client, test_devices::MakeUidlMessage(0x0418, 0x12, id, 8));
   blocker->Unblock();
   EXPECT_EQ(attempt->WaitForResult(false), kClosedByRemote);
@@ -226,7 +226,7 @@ TEST(ReliableMessages, AreAcknowledgedEvenIfTheyArriveOutOfOrder) {
   ASSERT_TRUE(client.session);
   Counter counter;
   ASSERT_EQ(client.session->TurnOnChannel(3, counter), 0);
-  const auto acknowledged = [&](uint32_t number) {
+  const auto isAcknowledged = [&](uint32_t number) {
     std::string message =
         test_devices::MakeUidlMessage(0x0408, 0x12,
                                       LittleEndian(number) + client.id.substr(0, 4) + "\0\0\0\0"s +
@@ -235,8 +235,8 @@ TEST(ReliableMessages, AreAcknowledgedEvenIfTheyArriveOutOfOrder) {
     message[14] = 3;
     for (int i = 0; i < 20; ++i) {
       device.Send(client.address, message);
-      const auto next = base::Clock::now() + std::chrono::milliseconds(50);
-      while (const auto answer = device.Receive(next)) {
+      const auto nextRepetition = base::Clock::now() + std::chrono::milliseconds(50);
+      while (const auto answer = device.Receive(nextRepetition)) {
         if (test_devices::ReadUidlCommand(*answer) == 0x0407 && (*answer)[3] & 4 &&
             answer->size() == 32 && test_devices::ReadLittle32(*answer, 16) == number &&
             (*answer)[25] == 1) {
@@ -246,8 +246,8 @@ TEST(ReliableMessages, AreAcknowledgedEvenIfTheyArriveOutOfOrder) {
     }
     return false;
   };
-  EXPECT_TRUE(acknowledged(1));
-  EXPECT_TRUE(acknowledged(0));
+  EXPECT_TRUE(isAcknowledged(1));
+  EXPECT_TRUE(isAcknowledged(0));
   client.session->TurnOffChannel(3);
 }
 

@@ -23,15 +23,16 @@ class SimulatedMaster::Stream final : public test_devices::Session {
 
  private:
   size_t ConsumeMessage(std::string_view received) override {
-    constexpr size_t kHead = 16;
-    if (received.size() < kHead) return 0;
-    const std::string head = UnscrambleMessage(std::string(received.substr(0, kHead)));
-    const size_t size = kHead + (ReadLittle32(head, 4) & 0xFFFF);
+    constexpr size_t kHeaderSize = 16;
+    if (received.size() < kHeaderSize) return 0;
+    const std::string header = UnscrambleMessage(std::string(received.substr(0, kHeaderSize)));
+    const size_t size = kHeaderSize + (ReadLittle32(header, 4) & 0xFFFF);
     if (received.size() < size) return 0;
     server_.OnMessage(UnscrambleMessage(std::string(received.substr(0, size))),
                       {*base::ResolveIpv4("127.0.0.1", 1),
                        [link = std::weak_ptr(openLink_)](const std::string& message) {
-                         if (const auto open = link.lock()) (*open)->Send(ScrambleMessage(message));
+                         if (const auto openLink = link.lock())
+                           (*openLink)->Send(ScrambleMessage(message));
                        }});
     return size;
   }
@@ -78,27 +79,29 @@ void SimulatedMaster::SetOptions(const Options& options) {
 
 bool SimulatedMaster::WaitForCommand(int command, int count) {
   std::unique_lock lock(mutex_);
-  const auto isIt = [&](const std::string& one) { return ReadUidlCommand(one) == command; };
+  const auto hasCommand = [&](const std::string& message) {
+    return ReadUidlCommand(message) == command;
+  };
   return received_.wait_for(lock, std::chrono::seconds(20),
-                            [&] { return std::ranges::count_if(messages_, isIt) >= count; });
+                            [&] { return std::ranges::count_if(messages_, hasCommand) >= count; });
 }
 
 std::vector<std::string> SimulatedMaster::Messages(int command) {
   const std::lock_guard lock(mutex_);
-  std::vector<std::string> found;
-  for (const std::string& one : messages_) {
-    if (ReadUidlCommand(one) == command) found.push_back(one);
+  std::vector<std::string> matching;
+  for (const std::string& message : messages_) {
+    if (ReadUidlCommand(message) == command) matching.push_back(message);
   }
-  return found;
+  return matching;
 }
 
 void SimulatedMaster::Run() {
   constexpr base::milliseconds kPeriod{200};
-  auto next = base::Clock::now() + kPeriod;
+  auto nextRepetition = base::Clock::now() + kPeriod;
   while (!stop_) {
-    const auto datagram = socket_.Receive(next, &stop_);
-    if (base::Clock::now() >= next) {
-      next = base::Clock::now() + kPeriod;
+    const auto datagram = socket_.Receive(nextRepetition, &stop_);
+    if (base::Clock::now() >= nextRepetition) {
+      nextRepetition = base::Clock::now() + kPeriod;
       tcp_.RunOnServerThread([this] { RepeatRelayStarts(); });
     }
     if (!datagram || datagram->data.size() < 16) continue;
@@ -122,8 +125,10 @@ void SimulatedMaster::OnMessage(const std::string& message, const SessionSide& f
   if (command != 0x0504 && command != 0x0502) messages_.push_back(message);
   received_.notify_all();
   const std::string uid = message.size() >= 36 ? message.substr(16, 20) : "";
-  const std::string seen = MakeAddressRecord(from.address);
-  const auto id = [&](size_t at) { return message.size() >= at + 8 ? message.substr(at, 8) : ""; };
+  const std::string senderAddress = MakeAddressRecord(from.address);
+  const auto id = [&](size_t offset) {
+    return message.size() >= offset + 8 ? message.substr(offset, 8) : "";
+  };
   switch (command) {
     case 0x1007: {
       if (options_.deniesDevice) return from.send(MakeUidlMessage(0x000A, 0x81, uid));
@@ -132,12 +137,12 @@ void SimulatedMaster::OnMessage(const std::string& message, const SessionSide& f
         servers += MakeAddressRecord(*base::ParseIpv4(options_.host, port));
       }
       return from.send(MakeUidlMessage(0x1008, 0x81,
-                                       uid + Zeros(16) + seen + "\0\0\2\0"s + "\1\0\6\0VVPPGG"s +
-                                           "\2\0"s + LittleEndian(uint16_t(servers.size())) +
-                                           servers));
+                                       uid + Zeros(16) + senderAddress + "\0\0\2\0"s +
+                                           "\1\0\6\0VVPPGG"s + "\2\0"s +
+                                           LittleEndian(uint16_t(servers.size())) + servers));
     }
     case 0x8003:
-      return from.send(MakeUidlMessage(0x8004, 0xF3, seen));
+      return from.send(MakeUidlMessage(0x8004, 0xF3, senderAddress));
     case 0x0105:
       device_ = from;
       device_.router = ReadLittle32(message, 52);
@@ -146,11 +151,11 @@ void SimulatedMaster::OnMessage(const std::string& message, const SessionSide& f
       if (message.size() == 288 && message[220] & 1) {  // the device goes to sleep
         return from.send(MakeUidlMessage(0x0106, 0x41, uid + Zeros(184) + "\1"s + Zeros(67)));
       }
-      return from.send(MakeUidlMessage(0x0106, 0x41, uid + seen));
+      return from.send(MakeUidlMessage(0x0106, 0x41, uid + senderAddress));
     case 0x0211:
     case 0x0214: {
-      const int real = device_.send ? command + 1 : options_.deviceSleeps ? 0x0229 : 0x0227;
-      const int answer = options_.answer != 0 ? options_.answer : real;
+      const int trueAnswer = device_.send ? command + 1 : options_.deviceSleeps ? 0x0229 : 0x0227;
+      const int answer = options_.answer != 0 ? options_.answer : trueAnswer;
       if (answer != command + 1) {
         return from.send(MakeUidlMessage(
             answer, 0x42, uid + LittleEndian(int32_t{-6}) + LittleEndian(uint32_t{1})));
@@ -161,7 +166,7 @@ void SimulatedMaster::OnMessage(const std::string& message, const SessionSide& f
     }
     case 0x0203: {
       SessionSide client = from;
-      client.router = options_.hidesClient ? 3 : ReadLittle32(message, 108);
+      client.router = options_.clientChangesPort ? 3 : ReadLittle32(message, 108);
       client.localAddresses = message.substr(36, 64);
       client.publicAddresses = message.substr(112, 160);
       return SendPunchRequests(uid, id(100), client);
@@ -214,19 +219,19 @@ void SimulatedMaster::SendPunchRequests(const std::string& uid, const std::strin
                                         SessionSide client) {
   if (!device_.send || id.empty()) return;
   // Behind a router that changes ports, the client's port is close to the known one.
-  if (options_.hidesClient) {
+  if (options_.clientChangesPort) {
     client.address.sin_port = htons(ntohs(client.address.sin_port) - 3);
     client.publicAddresses = Zeros(client.publicAddresses.size());
   }
-  const auto punch = [&](const SessionSide& to, const SessionSide& other) {
+  const auto sendRequest = [&](const SessionSide& to, const SessionSide& peer) {
     to.send(MakeUidlMessage(0x0301, 0x42,
-                            uid + MakeAddressRecord(other.address) + other.localAddresses +
-                                Zeros(64 - other.localAddresses.size()) + id +
+                            uid + MakeAddressRecord(peer.address) + peer.localAddresses +
+                                Zeros(64 - peer.localAddresses.size()) + id +
                                 LittleEndian(client.router) + LittleEndian(device_.router) +
-                                other.publicAddresses + Zeros(16)));
+                                peer.publicAddresses + Zeros(16)));
   };
-  punch(client, device_);
-  punch(device_, client);
+  sendRequest(client, device_);
+  sendRequest(device_, client);
 }
 
 void SimulatedMaster::StartRelay(const std::string& uid, const std::string& id) {
@@ -241,16 +246,16 @@ void SimulatedMaster::StartRelay(const std::string& uid, const std::string& id) 
                           LittleEndian(client->second.router) + LittleEndian(device_.router));
   device_.send(start);
   client->second.send(start);
-  const auto isIt = [&](const RelayStart& known) { return known.id == id; };
-  if (std::ranges::any_of(relayStarts_, isIt)) return;
+  const auto hasSameId = [&](const RelayStart& other) { return other.id == id; };
+  if (std::ranges::any_of(relayStarts_, hasSameId)) return;
   relayStarts_.push_back({id, true, device_, start});
   relayStarts_.push_back({id, false, client->second, start});
 }
 
 void SimulatedMaster::RepeatRelayStarts() {
-  constexpr int kMost = 50;
+  constexpr int kMaxRepeats = 50;
   const std::lock_guard lock(mutex_);
-  std::erase_if(relayStarts_, [](const RelayStart& start) { return start.repeats == kMost; });
+  std::erase_if(relayStarts_, [](const RelayStart& start) { return start.repeats == kMaxRepeats; });
   for (RelayStart& start : relayStarts_) {
     start.to.send(start.message);
     ++start.repeats;

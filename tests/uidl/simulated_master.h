@@ -19,7 +19,7 @@ class SimulatedMaster {
     bool deniesDevice = false;  // refuses to name the device's servers
     bool deviceSleeps = false;  // says that the device sleeps, until it logs in again
     // Pretends that the client is behind a router that changes ports.
-    bool hidesClient = false;
+    bool clientChangesPort = false;
     // The address of this server, and the ports of more servers at this
     // address that know the device.
     std::string host = "127.0.0.1";

@@ -33,8 +33,8 @@ class Host {
     sendto(socket_.fd(), datagram.data(), datagram.size(), 0,
            reinterpret_cast<const sockaddr*>(&to), sizeof to);
     // Pause after this many messages, so that none gets lost.
-    constexpr int kAtOnce = 50;
-    if (++sent_ % kAtOnce == 0) std::this_thread::sleep_for(milliseconds(2));
+    constexpr int kMessagesPerPause = 50;
+    if (++sent_ % kMessagesPerPause == 0) std::this_thread::sleep_for(milliseconds(2));
   }
   // Returns the number of messages that arrive before the given time.
   int CountMessages(Clock::time_point end) {
@@ -43,8 +43,8 @@ class Host {
     return count;
   }
   std::optional<Message> Receive(Clock::time_point deadline) {
-    const auto left = [&] { return std::chrono::ceil<milliseconds>(deadline - Clock::now()); };
-    while (left() > milliseconds(0) && base::WaitUntilReadable(socket_.fd(), left())) {
+    const auto timeLeft = [&] { return std::chrono::ceil<milliseconds>(deadline - Clock::now()); };
+    while (timeLeft() > milliseconds(0) && base::WaitUntilReadable(socket_.fd(), timeLeft())) {
       std::string datagram(2048, '\0');
       datagram.resize(std::max<ssize_t>(0, recv(socket_.fd(), datagram.data(), 2048, 0)));
       if (auto message = Message::Read(datagram)) return message;
@@ -53,10 +53,10 @@ class Host {
   }
 
   sockaddr_in address() const {
-    sockaddr_in own{};
-    socklen_t size = sizeof own;
-    getsockname(socket_.fd(), reinterpret_cast<sockaddr*>(&own), &size);
-    return own;
+    sockaddr_in address{};
+    socklen_t size = sizeof address;
+    getsockname(socket_.fd(), reinterpret_cast<sockaddr*>(&address), &size);
+    return address;
   }
 
  private:
@@ -78,17 +78,19 @@ class UnauthenticatedClients : public testing::Test {
     if (viewer_) viewer_->Close();
   }
 
-  sockaddr_in device() const { return *base::ParseIpv4("127.0.0.1", deviceEndpoint_->port()); }
+  sockaddr_in deviceAddress() const {
+    return *base::ParseIpv4("127.0.0.1", deviceEndpoint_->port());
+  }
 
-  // Connects a viewer: on the local network if isNear is true, otherwise
+  // Connects a viewer: on the local network if isLocal is true, otherwise
   // through the device's server.
-  int Connect(bool isNear) {
+  int Connect(bool isLocal) {
     if (viewer_) viewer_->Close();
     Endpoint::Options options = server_.EndpointOptions();
-    if (isNear) options.searchPort = deviceEndpoint_->lanSearchPort();
+    if (isLocal) options.searchPort = deviceEndpoint_->lanSearchPort();
     if (!viewerEndpoint_) viewerEndpoint_ = Endpoint::Start(options);
-    const ConnectTimeouts limits{.lan = seconds(isNear ? 20 : 0), .total = seconds(20)};
-    viewer_ = ConnectAttempt::Start(viewerEndpoint_, {kUid, limits, {}},
+    const ConnectTimeouts timeouts{.lan = seconds(isLocal ? 20 : 0), .total = seconds(20)};
+    viewer_ = ConnectAttempt::Start(viewerEndpoint_, {kUid, timeouts, {}},
                                     viewerEndpoint_->ReserveSessionSlot());
     return viewer_->WaitForResult(kNoStop);
   }
@@ -108,7 +110,7 @@ class UnauthenticatedClients : public testing::Test {
 // device is online do the same, so the device must soon stop offering the session.
 TEST_F(UnauthenticatedClients, GetFewAnswersToAnAbandonedSearch) {
   unknownHost_.Send(MakeSearchMessage(kUid, Link::MakeRandomId(), SearchType::kRequestSession),
-                    device());
+                    deviceAddress());
   ASSERT_TRUE(unknownHost_.Receive(Clock::now() + seconds(20)));
   EXPECT_LE(unknownHost_.CountMessages(Clock::now() + milliseconds(1500)), 12);
 }
@@ -128,15 +130,15 @@ TEST_F(UnauthenticatedClients, CannotTakeOverOrCloseASession) {
   close.SetNumber16(12, session->id().ToShortId().first);
   for (Message message : {data, close}) {
     message.SetByte(3, Message::kIsReliable);
-    unknownHost_.Send(message, device());
+    unknownHost_.Send(message, deviceAddress());
   }
   constexpr int kPictures = 10;
   const std::vector<uint8_t> picture(1000, 'p');
-  std::vector<uint8_t> room(picture.size());
+  std::vector<uint8_t> buffer(picture.size());
   for (int i = 0; i < kPictures; ++i) {
     EXPECT_EQ(session->Write(0, picture), 1000);
-    ChannelInbox::ReceivedMessage letter;
-    EXPECT_EQ(viewer_->link()->Read(0, room, seconds(20), letter), 1000);
+    ChannelInbox::ReceivedMessage received;
+    EXPECT_EQ(viewer_->link()->Read(0, buffer, seconds(20), received), 1000);
   }
   EXPECT_EQ(unknownHost_.CountMessages(Clock::now() + milliseconds(100)), 0);
 }
@@ -144,14 +146,14 @@ TEST_F(UnauthenticatedClients, CannotTakeOverOrCloseASession) {
 // Each unknown host begins a session and then sends nothing more. The device's application accepts
 // the sessions that have opened, and never closes them.
 TEST_F(UnauthenticatedClients, DoNotBlockNewClients) {
-  constexpr int kMoreThanThereIsRoomFor = 140;
+  constexpr int kHosts = 140;  // more than the device has sessions
   const auto withUid = [](Message message) {
     message.SetText(16, std::string_view(kUid));
     return message;
   };
   struct {
-    const char* what;
-    std::function<std::vector<Message>(const RandomId& id)> begin;
+    const char* name;
+    std::function<std::vector<Message>(const RandomId& id)> makeMessages;
   } const cases[] = {
       {"searches",
        [](const RandomId& id) {
@@ -162,29 +164,31 @@ TEST_F(UnauthenticatedClients, DoNotBlockNewClients) {
          return std::vector{MakeSearchMessage(kUid, id, SearchType::kRequestSession),
                             MakeSearchMessage(kUid, id, SearchType::kConfirmSession)};
        }},
-      {"what relays say",
+      {"relay requests",
        [&](const RandomId& id) {
-         Message knock = withUid({MSG_RLY_KNOCK, kToDevice, 44});
-         knock.SetId(36, id);
-         return std::vector{knock};
+         Message request = withUid({MSG_RLY_KNOCK, kToDevice, 44});
+         request.SetId(36, id);
+         return std::vector{request};
        }},
-      {"knocks of older clients", [&](const RandomId& id) {
-         Message knock = withUid({MSG_KNOCK_R, kToPeer, 40});
-         knock.SetNumber16(36, static_cast<uint16_t>(id.first));
-         return std::vector{knock};
+      {"punch messages of older clients", [&](const RandomId& id) {
+         Message punch = withUid({MSG_KNOCK_R, kToPeer, 40});
+         punch.SetNumber16(36, static_cast<uint16_t>(id.first));
+         return std::vector{punch};
        }}};
-  std::vector<std::shared_ptr<Link>> held;
-  int network = 0;
-  for (const auto& [what, begin] : cases) {
-    ++network;
-    for (int i = 1; i <= kMoreThanThereIsRoomFor; ++i) {
-      Host stranger(("127.0." + std::to_string(network) + '.' + std::to_string(i)).c_str());
-      for (const Message& message : begin(Link::MakeRandomId())) stranger.Send(message, device());
+  std::vector<std::shared_ptr<Link>> acceptedSessions;
+  int subnet = 0;
+  for (const auto& [name, makeMessages] : cases) {
+    ++subnet;
+    for (int i = 1; i <= kHosts; ++i) {
+      Host host(("127.0." + std::to_string(subnet) + '.' + std::to_string(i)).c_str());
+      for (const Message& message : makeMessages(Link::MakeRandomId()))
+        host.Send(message, deviceAddress());
       // Pause from time to time, so that no message gets lost.
       if (i % 50 == 0) std::this_thread::sleep_for(milliseconds(2));
     }
-    while (auto session = device_.acceptor().AcceptSession()) held.push_back(std::move(session));
-    EXPECT_EQ(Connect(true), 0) << what;
+    while (auto session = device_.acceptor().AcceptSession())
+      acceptedSessions.push_back(std::move(session));
+    EXPECT_EQ(Connect(true), 0) << name;
     EXPECT_EQ(viewer_->link()->Write(0, std::vector<uint8_t>(1)), 1);
   }
 }
@@ -192,41 +196,41 @@ TEST_F(UnauthenticatedClients, DoNotBlockNewClients) {
 // Unknown hosts can send data, too. If a password is required, data alone must not protect
 // a session from eviction.
 TEST_F(UnauthenticatedClients, DoNotBlockClientsWithThePassword) {
-  constexpr int kMoreThanThereIsRoomFor = 140;
+  constexpr int kHosts = 140;  // more than the device has sessions
   const AvServer::Options options{
       .checkPassword = [](const std::string&, const std::string& password) {
         return password == "secret";
       }};
   std::vector<std::unique_ptr<AvServer>> clients;
-  const auto takeIn = [&](std::shared_ptr<Link> session) {
+  const auto serveSession = [&](std::shared_ptr<Link> session) {
     clients.push_back(std::make_unique<AvServer>(std::move(session), 1, options));
     clients.back()->StartReceiving();
   };
-  const auto comeInCrowds = [&](const std::string& network) {
-    for (int i = 1; i <= kMoreThanThereIsRoomFor; ++i) {
-      Host stranger((network + std::to_string(i)).c_str());
+  const auto connectManyHosts = [&](const std::string& subnet) {
+    for (int i = 1; i <= kHosts; ++i) {
+      Host host((subnet + std::to_string(i)).c_str());
       const RandomId id = Link::MakeRandomId();
       Message data(MSG_DATA_FROM_CLIENT, kToDevice, 28);
       data.SetByte(3, Message::kHasRandomId);
       data.SetNumber32(16, 12u);
       data.SetId(20, id);
-      stranger.Send(MakeSearchMessage(kUid, id, SearchType::kRequestSession), device());
-      stranger.Send(MakeSearchMessage(kUid, id, SearchType::kConfirmSession), device());
-      stranger.Send(data, device());
-      while (auto session = device_.acceptor().AcceptSession()) takeIn(std::move(session));
+      host.Send(MakeSearchMessage(kUid, id, SearchType::kRequestSession), deviceAddress());
+      host.Send(MakeSearchMessage(kUid, id, SearchType::kConfirmSession), deviceAddress());
+      host.Send(data, deviceAddress());
+      while (auto session = device_.acceptor().AcceptSession()) serveSession(std::move(session));
     }
   };
-  comeInCrowds("127.0.1.");
+  connectManyHosts("127.0.1.");
   ASSERT_EQ(Connect(true), 0);
-  for (RandomId latest{}; latest != viewer_->link()->id();) {
+  for (RandomId latestId{}; latestId != viewer_->link()->id();) {
     const std::shared_ptr<Link> session = Accept();
     ASSERT_TRUE(session);
-    latest = session->id();
-    takeIn(session);
+    latestId = session->id();
+    serveSession(session);
   }
   AvClient viewer(viewer_->link(), 1);
   ASSERT_EQ(viewer.LogIn("admin", "secret", Clock::now() + seconds(20)), 0);
-  comeInCrowds("127.0.2.");
+  connectManyHosts("127.0.2.");
   EXPECT_EQ(viewer.SendIOCtrl(256, {}, Clock::now() + seconds(20)), 0);
 }
 
@@ -240,43 +244,44 @@ TEST_F(UnauthenticatedClients, DoNotBlockClientsWithThePassword) {
 //   124  u32 type of the client's router
 TEST_F(UnauthenticatedClients, CannotMakeADeviceFloodAnotherHost) {
   Host target("127.0.0.66");
-  Message punch(MSG_P2P_PUNCH_TO, kToDevice, 308);
-  Message old(MSG_P2P_PUNCH_TO, kToDevice, 52);
-  for (Message* message : {&punch, &old}) {
+  Message longRequest(MSG_P2P_PUNCH_TO, kToDevice, 308);
+  Message shortRequest(MSG_P2P_PUNCH_TO, kToDevice, 52);
+  for (Message* message : {&longRequest, &shortRequest}) {
     message->SetText(16, std::string_view(kUid));
     message->SetAddress(36, target.address());
   }
-  punch.SetId(116, Link::MakeRandomId());
-  punch.SetByte(124, kChangesPort);
-  unknownHost_.Send(punch, device());
-  unknownHost_.Send(old, device());
-  const auto knock = target.Receive(Clock::now() + seconds(20));
-  ASSERT_TRUE(knock);
-  EXPECT_EQ(knock->command(), MSG_KNOCK);
-  EXPECT_FALSE(knock->SessionId());
+  longRequest.SetId(116, Link::MakeRandomId());
+  longRequest.SetByte(124, kChangesPort);
+  unknownHost_.Send(longRequest, deviceAddress());
+  unknownHost_.Send(shortRequest, deviceAddress());
+  const auto punch = target.Receive(Clock::now() + seconds(20));
+  ASSERT_TRUE(punch);
+  EXPECT_EQ(punch->command(), MSG_KNOCK);
+  EXPECT_FALSE(punch->SessionId());
   EXPECT_EQ(target.CountMessages(Clock::now() + milliseconds(200)), 0);
 }
 
 // With a forged sender address, unlimited answers could flood another host.
 TEST_F(UnauthenticatedClients, GetALimitedNumberOfAnswers) {
-  constexpr int kQuestions = 300;
-  constexpr int kMost = 50;  // in a second
+  constexpr int kQueries = 300;
+  constexpr int kMaxAnswers = 50;  // in a second
   struct {
-    const char* what;
-    Message question;
-    int copies;  // of an answer
+    const char* name;
+    Message query;
+    int answersPerQuery;
   } cases[] = {{"search of an older client", {MSG_LAN_SEARCH, kToDevice, 16}, 1},
                {"search for all devices", {MSG_LAN_SEARCH, kToDevice, 68}, 2},
-               {"what the device can do", {MSG_QUERY_CAPABILITY, kToDevice, 16}, 1},
-               {"the time of a round trip", {MSG_RTT_PROBE, kToDevice, 16}, 1}};
-  for (int i = 0; const auto& [what, question, copies] : cases) {
-    Host asker(("127.0.0." + std::to_string(100 + i++)).c_str());
+               {"capability query", {MSG_QUERY_CAPABILITY, kToDevice, 16}, 1},
+               {"round-trip probe", {MSG_RTT_PROBE, kToDevice, 16}, 1}};
+  for (int i = 0; const auto& [name, query, answersPerQuery] : cases) {
+    Host host(("127.0.0." + std::to_string(100 + i++)).c_str());
     const auto start = Clock::now();
-    for (int asked = 0; asked < kQuestions; ++asked) asker.Send(question, device());
-    for (int i = 0; i < kMost; ++i) ASSERT_TRUE(asker.Receive(Clock::now() + seconds(20))) << what;
-    const int others = asker.CountMessages(Clock::now() + milliseconds(100));
-    const auto begun = (Clock::now() - start) / seconds(1) + 2;
-    EXPECT_LE(kMost + others, kMost * copies * begun) << what;
+    for (int sent = 0; sent < kQueries; ++sent) host.Send(query, deviceAddress());
+    for (int i = 0; i < kMaxAnswers; ++i)
+      ASSERT_TRUE(host.Receive(Clock::now() + seconds(20))) << name;
+    const int moreAnswers = host.CountMessages(Clock::now() + milliseconds(100));
+    const auto startedSeconds = (Clock::now() - start) / seconds(1) + 2;
+    EXPECT_LE(kMaxAnswers + moreAnswers, kMaxAnswers * answersPerQuery * startedSeconds) << name;
   }
 }
 
@@ -287,29 +292,29 @@ TEST_F(UnauthenticatedClients, DoNotDelayConnectsWithManyQueries) {
   // connecting, at most 100 windows would be answered, even if a new second begins during the test.
   constexpr size_t kWindows = 110;
   struct {
-    std::function<Message(const RandomId& id)> connect;
-    Command answer;
-    size_t idAt;
+    std::function<Message(const RandomId& id)> makeRequest;
+    Command answerCommand;
+    size_t idOffset;
   } const cases[] = {
       {[](const RandomId& id) { return MakeSearchMessage(kUid, id, SearchType::kRequestSession); },
        MSG_LAN_SEARCH_R, 188},
       {[](const RandomId& id) {
-         Message knock(MSG_RLY_KNOCK, kToDevice, 44);
-         knock.SetText(16, std::string_view(kUid));
-         knock.SetId(36, id);
-         return knock;
+         Message request(MSG_RLY_KNOCK, kToDevice, 44);
+         request.SetText(16, std::string_view(kUid));
+         request.SetId(36, id);
+         return request;
        },
        MSG_RLY_KNOCK, 40}};
-  for (const auto& [connect, command, idAt] : cases) {
-    Host host(command == MSG_RLY_KNOCK ? "127.0.0.98" : "127.0.0.99");
+  for (const auto& [makeRequest, answerCommand, idOffset] : cases) {
+    Host host(answerCommand == MSG_RLY_KNOCK ? "127.0.0.98" : "127.0.0.99");
     const auto countUnanswered = [&] {
-      for (int i = 0; i < 100; ++i) host.Send({MSG_RTT_PROBE, kToDevice, 16}, device());
+      for (int i = 0; i < 100; ++i) host.Send({MSG_RTT_PROBE, kToDevice, 16}, deviceAddress());
       std::set<RandomId> windows;
       while (windows.size() < kWindows) windows.insert(Link::MakeRandomId());
-      for (const RandomId& id : windows) host.Send(connect(id), device());
+      for (const RandomId& id : windows) host.Send(makeRequest(id), deviceAddress());
       std::optional<Message> answer;
       while (!windows.empty() && (answer = host.Receive(Clock::now() + milliseconds(100)))) {
-        if (answer->command() == command) windows.erase(answer->Id(idAt));
+        if (answer->command() == answerCommand) windows.erase(answer->Id(idOffset));
       }
       return windows.size();
     };
@@ -323,22 +328,23 @@ TEST_F(UnauthenticatedClients, DoNotDelayConnectsWithManyQueries) {
 
 TEST_F(UnauthenticatedClients, CannotTryManyPasswords) {
   ASSERT_EQ(Connect(true), 0);
-  std::atomic<int> tried = 0;
-  const auto check = [&](const std::string&, const std::string& password) {
-    ++tried;
+  std::atomic<int> passwordChecks = 0;
+  const auto checkPassword = [&](const std::string&, const std::string& password) {
+    ++passwordChecks;
     return password == "secret";
   };
-  AvServer server(Accept(), 1, {.checkPassword = check});
+  AvServer server(Accept(), 1, {.checkPassword = checkPassword});
   server.StartReceiving();
-  const auto logIn = [&](const std::string& password, milliseconds limit) {
-    return AvClient(viewer_->link(), 1).LogIn("admin", password, Clock::now() + limit);
+  const auto logIn = [&](const std::string& password, milliseconds timeout) {
+    return AvClient(viewer_->link(), 1).LogIn("admin", password, Clock::now() + timeout);
   };
-  constexpr int kFree = 5;
-  int next = 0;
-  for (; next < kFree; ++next) EXPECT_NE(logIn(std::to_string(next), seconds(20)), 0);
+  constexpr int kFreeAttempts = 5;
+  int attempt = 0;
+  for (; attempt < kFreeAttempts; ++attempt)
+    EXPECT_NE(logIn(std::to_string(attempt), seconds(20)), 0);
   const auto start = Clock::now();
-  while (Clock::now() < start + seconds(1)) logIn(std::to_string(++next), milliseconds(100));
-  EXPECT_LE(tried, kFree + 1 + (Clock::now() - start) / seconds(1));
+  while (Clock::now() < start + seconds(1)) logIn(std::to_string(++attempt), milliseconds(100));
+  EXPECT_LE(passwordChecks, kFreeAttempts + 1 + (Clock::now() - start) / seconds(1));
   EXPECT_EQ(logIn("secret", seconds(20)), 0);
 }
 
@@ -355,21 +361,21 @@ TEST_F(UnauthenticatedClients, CountAsOneHostBehindTheirOwnRelay) {
     std::vector<std::shared_ptr<Link>> sessions;
     for (uint16_t i = 1; i <= 2; ++i) {
       const RandomId id = Link::MakeRandomId();
-      Message knock(MSG_RLY_KNOCK, kToDevice, 44);
-      knock.SetText(16, std::string_view(kUid));
-      knock.SetId(36, id);
+      Message request(MSG_RLY_KNOCK, kToDevice, 44);
+      request.SetText(16, std::string_view(kUid));
+      request.SetId(36, id);
       Message start(MSG_RLY_SESSION_START, kToDevice, 104);
       start.SetText(16, std::string_view(kUid));
       start.SetNumber16(36, i);
       start.SetAddress(40, *base::ParseIpv4("192.0.2." + std::to_string(i), 1));
       start.SetId(72, id);
-      relay->Send(knock, device());
-      relay->Send(start, device());
+      relay->Send(request, deviceAddress());
+      relay->Send(start, deviceAddress());
       sessions.push_back(Accept());
       ASSERT_TRUE(sessions.back());
     }
-    const auto isWrong = [] { return false; };
-    for (int i = 0; i < 5; ++i) sessions[0]->CheckPassword(std::to_string(i), 1, isWrong);
+    const auto rejectPassword = [] { return false; };
+    for (int i = 0; i < 5; ++i) sessions[0]->CheckPassword(std::to_string(i), 1, rejectPassword);
     EXPECT_FALSE(sessions[0]->MayTryLogin("next"));
     EXPECT_EQ(sessions[1]->MayTryLogin("next"), relay == &server);
   }
@@ -386,13 +392,13 @@ TEST_F(UnauthenticatedClients, FillAtMostOneMegabyteOfAnUnreadChannel) {
     std::this_thread::sleep_for(std::chrono::microseconds(20));
   }
   ASSERT_EQ(viewer_->link()->WriteReliableMessage(0, std::vector<uint8_t>{1}), 0);
-  size_t waiting = 0;
-  ChannelInbox::ReceivedMessage letter;
-  for (int length = 0; length != 1; waiting += length) {
-    length = session->Read(0, message, seconds(20), letter);
+  size_t unreadBytes = 0;
+  ChannelInbox::ReceivedMessage received;
+  for (int length = 0; length != 1; unreadBytes += length) {
+    length = session->Read(0, message, seconds(20), received);
     ASSERT_GT(length, 0);
   }
-  EXPECT_LE(waiting, kMegabyte);
+  EXPECT_LE(unreadBytes, kMegabyte);
 }
 
 TEST(Inbox, LimitsTheMemoryForSmallMessages) {
@@ -407,37 +413,37 @@ TEST(Inbox, LimitsTheMemoryForSmallMessages) {
 }
 
 TEST(WrongPasswords, AreForgottenAfterAMinute) {
-  WrongPasswords wrong;
-  const sockaddr_in one = *base::ParseIpv4("192.0.2.1", 1);
-  const sockaddr_in other = *base::ParseIpv4("192.0.2.2", 1);
+  WrongPasswords wrongPasswords;
+  const sockaddr_in host = *base::ParseIpv4("192.0.2.1", 1);
+  const sockaddr_in otherHost = *base::ParseIpv4("192.0.2.2", 1);
   auto now = Clock::now();
   for (int i = 0; i < 5; ++i) {
-    EXPECT_TRUE(wrong.MayTryLogin(one, std::to_string(i), now));
-    wrong.AddWrongLogin(one, std::to_string(i), 1, now);
+    EXPECT_TRUE(wrongPasswords.MayTryLogin(host, std::to_string(i), now));
+    wrongPasswords.AddWrongLogin(host, std::to_string(i), 1, now);
   }
-  EXPECT_FALSE(wrong.MayTryLogin(one, "next", now));
-  EXPECT_TRUE(wrong.MayTryLogin(other, "next", now));
+  EXPECT_FALSE(wrongPasswords.MayTryLogin(host, "next", now));
+  EXPECT_TRUE(wrongPasswords.MayTryLogin(otherHost, "next", now));
   now += seconds(1);
-  EXPECT_TRUE(wrong.MayTryLogin(one, "next", now));
-  wrong.AddWrongLogin(one, "next", 1, now);
-  EXPECT_FALSE(wrong.MayTryLogin(one, "last", now));
+  EXPECT_TRUE(wrongPasswords.MayTryLogin(host, "next", now));
+  wrongPasswords.AddWrongLogin(host, "next", 1, now);
+  EXPECT_FALSE(wrongPasswords.MayTryLogin(host, "last", now));
   now += std::chrono::minutes(1);
-  wrong.AddWrongLogin(one, "next", 1, now);
-  EXPECT_TRUE(wrong.MayTryLogin(one, "last", now));
+  wrongPasswords.AddWrongLogin(host, "next", 1, now);
+  EXPECT_TRUE(wrongPasswords.MayTryLogin(host, "last", now));
 }
 
 // Many windows may try the same old password.
 TEST(WrongPasswords, CountOnceIfRepeated) {
-  WrongPasswords wrong;
+  WrongPasswords wrongPasswords;
   const sockaddr_in host = *base::ParseIpv4("192.0.2.1", 1);
   const auto now = Clock::now();
-  for (int i = 0; i < 100; ++i) wrong.AddWrongLogin(host, "old", 1, now);
-  EXPECT_TRUE(wrong.WasLoginJustRefused(host, "old", 1, now));
-  EXPECT_FALSE(wrong.WasLoginJustRefused(host, "old", 1, now + seconds(1)))
-      << "it may have become right";
-  EXPECT_FALSE(wrong.WasLoginJustRefused(host, "old", 2, now))
-      << "another channel may have another one";
-  EXPECT_TRUE(wrong.MayTryLogin(host, "right", now));
+  for (int i = 0; i < 100; ++i) wrongPasswords.AddWrongLogin(host, "old", 1, now);
+  EXPECT_TRUE(wrongPasswords.WasLoginJustRefused(host, "old", 1, now));
+  EXPECT_FALSE(wrongPasswords.WasLoginJustRefused(host, "old", 1, now + seconds(1)))
+      << "the password may have been changed";
+  EXPECT_FALSE(wrongPasswords.WasLoginJustRefused(host, "old", 2, now))
+      << "another channel may have another password";
+  EXPECT_TRUE(wrongPasswords.MayTryLogin(host, "right", now));
 }
 
 }  // namespace

@@ -14,7 +14,7 @@ namespace {
 using std::chrono::milliseconds;
 
 constexpr char kUid[] = "AVAPIDEVICE000000001";
-constexpr int kPatienceMs = 60000;
+constexpr int kTimeoutMs = 60000;
 
 TEST(AvApiErrors, CallsFailBeforeInitialization) {
   char buffer[8];
@@ -68,12 +68,12 @@ class AvApi : public testing::Test {
         kUid, nullptr, nullptr, [](int, int, void*) {}, nullptr);
     client_ = UIDL_Connect_ByUID(kUid);
     ASSERT_GE(client_, 0);
-    device_ = UIDL_Listen(kPatienceMs);
+    device_ = UIDL_Listen(kTimeoutMs);
     ASSERT_GE(device_, 0);
   }
 
   // Starts both ends of an AV channel. Returns the client's and the device's AV index.
-  std::pair<int, int> Begin(uint8_t channel = 1) {
+  std::pair<int, int> StartChannel(uint8_t channel = 1) {
     int resend = 0;
     auto server = std::async(std::launch::async, [&] {
       int resends;
@@ -91,7 +91,7 @@ class AvApi : public testing::Test {
 };
 
 TEST_F(AvApi, InvalidCallsFail) {
-  const auto [client, server] = Begin();
+  const auto [client, server] = StartChannel();
   ASSERT_GE(client, 0);
   ASSERT_GE(server, 0);
   char buffer[1500] = {};
@@ -120,41 +120,41 @@ TEST_F(AvApi, InvalidCallsFail) {
 }
 
 TEST_F(AvApi, MessagesArriveInBothDirections) {
-  const auto [client, server] = Begin();
+  const auto [client, server] = StartChannel();
   char buffer[4];
   uint32_t type = 0;
   EXPECT_EQ(avSendIOCtrl(client, 0x1001, "question", 8), 0);
   EXPECT_EQ(avSendIOCtrl(client, 0x1002, "ask", 3), 0);
-  EXPECT_EQ(avRecvIOCtrl(server, &type, buffer, sizeof buffer, kPatienceMs), -20001);
-  EXPECT_EQ(avRecvIOCtrl(server, &type, buffer, sizeof buffer, kPatienceMs), 3);
+  EXPECT_EQ(avRecvIOCtrl(server, &type, buffer, sizeof buffer, kTimeoutMs), -20001);
+  EXPECT_EQ(avRecvIOCtrl(server, &type, buffer, sizeof buffer, kTimeoutMs), 3);
   EXPECT_EQ(type, 0x1002u);
   EXPECT_EQ(avSendIOCtrl(server, 0x1003, nullptr, 0), 0);
-  EXPECT_EQ(avRecvIOCtrl(client, &type, buffer, sizeof buffer, kPatienceMs), 0);
+  EXPECT_EQ(avRecvIOCtrl(client, &type, buffer, sizeof buffer, kTimeoutMs), 0);
   EXPECT_EQ(type, 0x1003u);
 }
 
 // A client logs out and in again, while the device continues to serve the channel.
 TEST_F(AvApi, AnotherLoginGetsOnlyNewMessagesAndFrames) {
-  const auto [client, server] = Begin();
+  const auto [client, server] = StartChannel();
   char buffer[16];
   uint32_t type = 0;
   uint32_t number = 0;
   int size;
   for (int i = 0; i < 3; ++i) {
     EXPECT_EQ(avSendIOCtrl(client, 0x1001, "1", 1), 0);
-    EXPECT_EQ(avRecvIOCtrl(server, &type, buffer, sizeof buffer, kPatienceMs), 1);
+    EXPECT_EQ(avRecvIOCtrl(server, &type, buffer, sizeof buffer, kTimeoutMs), 1);
     EXPECT_EQ(avSendFrameData(server, "old", 3, nullptr, 0), 0);
   }
   avClientStop(client);
-  const int again = avClientStart2(client_, "admin", "secret", 60, nullptr, 1, nullptr);
-  ASSERT_GE(again, 0);
-  EXPECT_EQ(avSendIOCtrl(again, 0x1002, "2", 1), 0);
-  EXPECT_EQ(avRecvIOCtrl(server, &type, buffer, sizeof buffer, kPatienceMs), 1);
+  const int secondClient = avClientStart2(client_, "admin", "secret", 60, nullptr, 1, nullptr);
+  ASSERT_GE(secondClient, 0);
+  EXPECT_EQ(avSendIOCtrl(secondClient, 0x1002, "2", 1), 0);
+  EXPECT_EQ(avRecvIOCtrl(server, &type, buffer, sizeof buffer, kTimeoutMs), 1);
   EXPECT_EQ(type, 0x1002u);
   EXPECT_EQ(avSendFrameData(server, "new", 3, nullptr, 0), 0);
   int result;
-  while ((result = avRecvFrameData2(again, buffer, sizeof buffer, &size, &size, nullptr, 0, nullptr,
-                                    &number)) == -20012) {
+  while ((result = avRecvFrameData2(secondClient, buffer, sizeof buffer, &size, &size, nullptr, 0,
+                                    nullptr, &number)) == -20012) {
     std::this_thread::sleep_for(milliseconds(1));
   }
   EXPECT_EQ(result, 3);
@@ -162,7 +162,7 @@ TEST_F(AvApi, AnotherLoginGetsOnlyNewMessagesAndFrames) {
 }
 
 template <class Call>
-std::future<int> InBackground(Call call) {
+std::future<int> RunInBackground(Call call) {
   return std::async(std::launch::async, call);
 }
 
@@ -174,19 +174,21 @@ int StopCall(std::future<int>& call, Stop stop) {
 }
 
 TEST_F(AvApi, WaitingCallsReturnWhenStoppedOrWhenTheSessionCloses) {
-  const auto [client, server] = Begin();
+  const auto [client, server] = StartChannel();
   char buffer[8];
   uint32_t type;
-  auto message = InBackground(
-      [&, av = client] { return avRecvIOCtrl(av, &type, buffer, sizeof buffer, kPatienceMs); });
-  auto login = InBackground([&] { return avClientStart(client_, "", "", 60, nullptr, 2); });
-  auto start = InBackground([&] { return avServStart(device_, nullptr, nullptr, 0, 0, 3); });
+  auto message = RunInBackground([&, client = client] {
+    return avRecvIOCtrl(client, &type, buffer, sizeof buffer, kTimeoutMs);
+  });
+  auto login = RunInBackground([&] { return avClientStart(client_, "", "", 60, nullptr, 2); });
+  auto start = RunInBackground([&] { return avServStart(device_, nullptr, nullptr, 0, 0, 3); });
   EXPECT_EQ(StopCall(login, [&] { avClientExit(client_, 2); }), -20018);
   EXPECT_EQ(StopCall(start, [&] { avServExit(device_, 3); }), -20017);
 
   avServStop(server);  // the device no longer answers messages
-  auto unanswered = InBackground([av = client] { return avSendIOCtrl(av, 0x1000, nullptr, 0); });
-  EXPECT_EQ(StopCall(unanswered, [av = client] { avSendIOCtrlExit(av); }), -20022);
+  auto unanswered =
+      RunInBackground([client = client] { return avSendIOCtrl(client, 0x1000, nullptr, 0); });
+  EXPECT_EQ(StopCall(unanswered, [client = client] { avSendIOCtrlExit(client); }), -20022);
 
   UIDL_Session_Close(client_);
   EXPECT_EQ(message.get(), -20010);
@@ -198,7 +200,7 @@ TEST_F(AvApi, WaitingCallsReturnWhenStoppedOrWhenTheSessionCloses) {
 
 // The wait must also end if the application has set its own callback for the end of the session.
 TEST_F(AvApi, WaitForAClientEndsWhenTheSessionCloses) {
-  auto start = InBackground([&] { return avServStart(device_, nullptr, nullptr, 0, 0, 3); });
+  auto start = RunInBackground([&] { return avServStart(device_, nullptr, nullptr, 0, 0, 3); });
   std::this_thread::sleep_for(milliseconds(100));
   UIDL_Session_Set_CloseCb(device_, 3, nullptr, UIDL_GUARD);
   UIDL_Session_Close(device_);
@@ -208,12 +210,12 @@ TEST_F(AvApi, WaitForAClientEndsWhenTheSessionCloses) {
 // In a callback, avSendIOCtrl doesn't wait for the peer. A lost message must be resent all the
 // same.
 TEST_F(AvApi, MessagesSentInCallbacksAreResentUntilTheyArrive) {
-  constexpr uint8_t kOther = 0, kAv = 1;
+  constexpr uint8_t kOtherChannel = 0, kAvChannel = 1;
   static int server;
   int client;
-  std::tie(client, server) = Begin(kAv);
+  std::tie(client, server) = StartChannel(kAvChannel);
   UIDL_Session_Set_Channel_RcvCb(
-      device_, kOther,
+      device_, kOtherChannel,
       [](int, uint8_t, const char*, int length, int) {
         if (length > 0) {  // otherwise, the session has ended
           EXPECT_EQ(avSendIOCtrl(server, 0x1000, "text", 4), 0);
@@ -221,16 +223,16 @@ TEST_F(AvApi, MessagesSentInCallbacksAreResentUntilTheyArrive) {
       },
       UIDL_GUARD);
   avClientStop(client);
-  UIDL_Session_Channel_ON(client_, kAv);
-  UIDL_Session_Write(client_, "x", 1, kOther);
+  UIDL_Session_Channel_ON(client_, kAvChannel);
+  UIDL_Session_Write(client_, "x", 1, kOtherChannel);
   char buffer[1500];
-  const int lost = UIDL_Session_Read(client_, buffer, sizeof buffer, kPatienceMs, kAv);
-  EXPECT_GT(lost, 0);
+  const int lostBytes = UIDL_Session_Read(client_, buffer, sizeof buffer, kTimeoutMs, kAvChannel);
+  EXPECT_GT(lostBytes, 0);
 
   uint32_t type;
   int resend;
-  client = avClientStart2(client_, "admin", "secret", 60, &type, kAv, &resend);
-  EXPECT_EQ(avRecvIOCtrl(client, &type, buffer, sizeof buffer, kPatienceMs), 4);
+  client = avClientStart2(client_, "admin", "secret", 60, &type, kAvChannel, &resend);
+  EXPECT_EQ(avRecvIOCtrl(client, &type, buffer, sizeof buffer, kTimeoutMs), 4);
 }
 
 // No message can arrive while a callback runs, so calls that would wait must fail or return at
@@ -240,22 +242,22 @@ TEST_F(AvApi, CallsInCallbacksNeverWait) {
   static std::vector<int> results;
   static std::promise<void> done;
   done = {};
-  std::tie(client, server) = Begin(1);
+  std::tie(client, server) = StartChannel(1);
   clientSession = client_;
   deviceSession = device_;
   UIDL_Session_Set_Channel_RcvCb(
       client_, 0,
       [](int, uint8_t, const char*, int length, int) {
         if (length <= 0) return;
-        char room[8];
+        char buffer[8];
         uint32_t type;
         const std::string frame(5000, 'x');
         results = {avClientStart(clientSession, "", "", 60, nullptr, 2),
                    avServStart(deviceSession, nullptr, nullptr, 0, 0, 2),
-                   avServSetDelayInterval(server, 1, kPatienceMs),
+                   avServSetDelayInterval(server, 1, kTimeoutMs),
                    avSendFrameData(server, frame.data(), int(frame.size()), nullptr, 0),
                    avServSetDelayInterval(server, 0, 0),
-                   avRecvIOCtrl(client, &type, room, sizeof room, kPatienceMs),
+                   avRecvIOCtrl(client, &type, buffer, sizeof buffer, kTimeoutMs),
                    avClientCleanBuf(client),
                    avServResetBuffer(server, 2, 0),
                    avSendFrameData(server, "x", 1, nullptr, 0)};
@@ -273,11 +275,12 @@ TEST_F(AvApi, CallsInCallbacksNeverWait) {
 }
 
 TEST_F(AvApi, WaitingCallsReturnWhenTheLibraryShutsDown) {
-  const auto [client, server] = Begin();
+  const auto [client, server] = StartChannel();
   char buffer[8];
   uint32_t type;
-  auto message = InBackground(
-      [&, av = client] { return avRecvIOCtrl(av, &type, buffer, sizeof buffer, kPatienceMs); });
+  auto message = RunInBackground([&, client = client] {
+    return avRecvIOCtrl(client, &type, buffer, sizeof buffer, kTimeoutMs);
+  });
   std::this_thread::sleep_for(milliseconds(100));
   UIDL_DeInitialize();
   // The result depends on whether the call was already waiting.

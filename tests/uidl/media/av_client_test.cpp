@@ -10,7 +10,7 @@ using base::Clock;
 using std::chrono::seconds;
 using uidl::AvClient;
 
-Clock::time_point Soon() {
+Clock::time_point MakeDeadline() {
   return Clock::now() + seconds(60);
 }
 
@@ -21,7 +21,7 @@ TEST(AvClient, LogInSucceedsOnlyIfTheDeviceAcceptsTheAccount) {
     DeviceSetup device;
     std::string account;
     int result;
-    seconds limit = seconds(60);
+    seconds timeout = seconds(60);
   } cases[] = {
       {"right", {}, "admin", 0},
       {"wrong", {}, "guest", AV_ER_BAD_ACCOUNT},
@@ -33,11 +33,11 @@ TEST(AvClient, LogInSucceedsOnlyIfTheDeviceAcceptsTheAccount) {
       {"poor link", {.poorLink = true}, "admin", 0},
       {"silent", {.silent = true}, "admin", AV_ER_TIMED_OUT, seconds(0)},
   };
-  for (const auto& [name, setup, account, result, limit] : cases) {
+  for (const auto& [name, setup, account, result, timeout] : cases) {
     SCOPED_TRACE(name);
     MediaDevice device(setup);
     AvClient client(device.Connect(), 3, {});
-    EXPECT_EQ(client.LogIn(account, "secret", Clock::now() + limit), result);
+    EXPECT_EQ(client.LogIn(account, "secret", Clock::now() + timeout), result);
   }
 }
 
@@ -45,19 +45,19 @@ TEST(AvClient, MessagesArriveOnceAndInOrderOverAPoorLink) {
   MediaDevice device({.poorLink = true});
   AvClient client(device.Connect(), 0, {});
   client.StartReceiving();
-  ASSERT_EQ(client.LogIn("admin", "secret", Soon()), 0);
+  ASSERT_EQ(client.LogIn("admin", "secret", MakeDeadline()), 0);
 
   std::vector<MediaDevice::IOCtrl> messages;
   for (uint8_t i = 0; i < 20; ++i) messages.push_back({0, 0x1000u + i, Bytes(i * 50, i)});
   for (const auto& message : messages) device.Send(message);
   for (const auto& message : messages) {
-    ASSERT_EQ(client.SendIOCtrl(message.type, message.data, Soon()), 0);
+    ASSERT_EQ(client.SendIOCtrl(message.type, message.data, MakeDeadline()), 0);
   }
   EXPECT_EQ(device.Received(), messages);
 
   for (const auto& message : messages) {
     uidl::IOCtrl received;
-    ASSERT_EQ(client.RecvIOCtrl(received, Soon()), 0);
+    ASSERT_EQ(client.RecvIOCtrl(received, MakeDeadline()), 0);
     EXPECT_EQ(received.type, message.type);
     EXPECT_EQ(received.data, message.data);
   }
@@ -70,8 +70,8 @@ TEST(AvClient, TheLongestMessageHas1020Bytes) {
   MediaDevice device({});
   AvClient client(device.Connect(), 0, {});
   client.StartReceiving();
-  EXPECT_EQ(client.SendIOCtrl(0x1000, Bytes(1021), Soon()), AV_ER_TOO_BIG);
-  EXPECT_EQ(client.SendIOCtrl(0x1000, Bytes(1020), Soon()), 0);
+  EXPECT_EQ(client.SendIOCtrl(0x1000, Bytes(1021), MakeDeadline()), AV_ER_TOO_BIG);
+  EXPECT_EQ(client.SendIOCtrl(0x1000, Bytes(1020), MakeDeadline()), 0);
   ASSERT_EQ(device.Received().size(), 1u);
   EXPECT_EQ(device.Received()[0].data.size(), 1020u);
 }
@@ -85,12 +85,13 @@ TEST(AvClient, BrokenDatagramsAreDropped) {
   message[4] = 1;
   message[16] = 4;
   message[25] = 0x10;
-  const auto with = [&](size_t at, uint8_t value) {
+  const auto withByte = [&](size_t offset, uint8_t value) {
     Bytes changed = message;
-    changed[at] = value;
+    changed[offset] = value;
     return changed;
   };
-  const Bytes broken[] = {{}, Bytes(23), with(16, 5), with(17, 1), with(16, 3), with(0, 1)};
+  const Bytes broken[] = {
+      {}, Bytes(23), withByte(16, 5), withByte(17, 1), withByte(16, 3), withByte(0, 1)};
   for (const Bytes& datagram : broken) device.SendRaw(0, datagram);
   Bytes emptyLogin(24);
   emptyLogin[1] = 20;
@@ -98,10 +99,10 @@ TEST(AvClient, BrokenDatagramsAreDropped) {
   device.SendRaw(0, message);
 
   uidl::IOCtrl received;
-  EXPECT_EQ(client.RecvIOCtrl(received, Soon()), 0);
+  EXPECT_EQ(client.RecvIOCtrl(received, MakeDeadline()), 0);
   EXPECT_EQ(received.type, 0x1000u);
   EXPECT_EQ(client.RecvIOCtrl(received, Clock::now()), AV_ER_TIMED_OUT);
-  EXPECT_EQ(client.LogIn("admin", "secret", Soon()), 0);
+  EXPECT_EQ(client.LogIn("admin", "secret", MakeDeadline()), 0);
 }
 
 TEST(AvClient, WaitingCallsReturnWhenTheSessionEndsOrAStopIsRequested) {
@@ -109,20 +110,23 @@ TEST(AvClient, WaitingCallsReturnWhenTheSessionEndsOrAStopIsRequested) {
   std::stop_source stop;
   AvClient client(device.Connect(), 0, stop.get_token());
   client.StartReceiving();
-  uidl::IOCtrl none;
+  uidl::IOCtrl message;
 
-  std::thread stopper([&] { stop.request_stop(); });
-  EXPECT_EQ(client.RecvIOCtrl(none, AvClient::kNoDeadline), AV_ER_CLIENT_ABORTED);
+  std::thread stopThread([&] { stop.request_stop(); });
+  EXPECT_EQ(client.RecvIOCtrl(message, AvClient::kNoDeadline), AV_ER_CLIENT_ABORTED);
   EXPECT_EQ(client.LogIn("admin", "secret", AvClient::kNoDeadline), AV_ER_CLIENT_ABORTED);
-  stopper.join();
+  stopThread.join();
 
-  AvClient other(device.Connect(), 1, {});
-  other.StartReceiving();
-  std::thread ender([&] { device.End(uidl::kRemoteTimeout); });
-  EXPECT_EQ(other.LogIn("admin", "secret", AvClient::kNoDeadline), AV_ER_REMOTE_TIMEOUT_DISCONNECT);
-  ender.join();
-  EXPECT_EQ(other.RecvIOCtrl(none, AvClient::kNoDeadline), AV_ER_REMOTE_TIMEOUT_DISCONNECT);
-  EXPECT_EQ(other.SendIOCtrl(0x1000, {}, AvClient::kNoDeadline), AV_ER_REMOTE_TIMEOUT_DISCONNECT);
+  AvClient secondClient(device.Connect(), 1, {});
+  secondClient.StartReceiving();
+  std::thread endThread([&] { device.End(uidl::kRemoteTimeout); });
+  EXPECT_EQ(secondClient.LogIn("admin", "secret", AvClient::kNoDeadline),
+            AV_ER_REMOTE_TIMEOUT_DISCONNECT);
+  endThread.join();
+  EXPECT_EQ(secondClient.RecvIOCtrl(message, AvClient::kNoDeadline),
+            AV_ER_REMOTE_TIMEOUT_DISCONNECT);
+  EXPECT_EQ(secondClient.SendIOCtrl(0x1000, {}, AvClient::kNoDeadline),
+            AV_ER_REMOTE_TIMEOUT_DISCONNECT);
 }
 
 }  // namespace

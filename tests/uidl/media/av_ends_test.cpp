@@ -22,12 +22,12 @@ using std::chrono::seconds;
 using Bytes = std::vector<uint8_t>;
 
 constexpr char kUid[] = "MEDIADEVICE000000001";
-constexpr LossyNetwork::Faults kBad{.lost = 20, .doubled = 50, .late = 20};
-constexpr LossyNetwork::Faults kGood{0, 0, 0};
-constexpr LossyNetwork::Faults kDead{.lost = 1, .doubled = 0, .late = 0};
+constexpr LossyNetwork::Faults kPoorNetwork{.lost = 20, .duplicated = 50, .delayed = 20};
+constexpr LossyNetwork::Faults kPerfectNetwork{0, 0, 0};
+constexpr LossyNetwork::Faults kDeadNetwork{.lost = 1, .duplicated = 0, .delayed = 0};
 const std::atomic<bool> kNoStop = false;
 
-Clock::time_point Soon() {
+Clock::time_point MakeDeadline() {
   return Clock::now() + seconds(60);
 }
 
@@ -45,38 +45,38 @@ class AvEnds : public testing::Test {
   ~AvEnds() override {
     client_.reset();
     server_.reset();
-    connecting_->Close();
+    attempt_->Close();
   }
 
   int Connect() {
-    if (connecting_) connecting_->Close();
-    connecting_ = ConnectAttempt::Start(clientEndpoint_, {kUid, {}, {}},
-                                        clientEndpoint_->ReserveSessionSlot());
-    if (const int error = connecting_->WaitForResult(kNoStop); error != 0) return error;
-    session_ = (*intake_)->AcceptSession(Soon(), kNoStop);
+    if (attempt_) attempt_->Close();
+    attempt_ = ConnectAttempt::Start(clientEndpoint_, {kUid, {}, {}},
+                                     clientEndpoint_->ReserveSessionSlot());
+    if (const int error = attempt_->WaitForResult(kNoStop); error != 0) return error;
+    session_ = (*acceptor_)->AcceptSession(MakeDeadline(), kNoStop);
     return session_ ? 0 : -1;
   }
 
   // Creates both ends and logs the client in.
-  void Begin(bool resends) {
+  void StartChannel(bool resends) {
     server_.emplace(
         session_, 1,
         AvServer::Options{
             .checkPassword = {}, .serviceType = 7, .canResend = true, .onStatus = onStatus_});
     server_->StartReceiving();
-    client_.emplace(connecting_->link(), 1);
-    ASSERT_EQ(client_->LogIn("admin", "secret", Soon(), resends), 0);
+    client_.emplace(attempt_->link(), 1);
+    ASSERT_EQ(client_->LogIn("admin", "secret", MakeDeadline(), resends), 0);
     ASSERT_EQ(client_->loginAnswer()->resends, resends);
     ASSERT_EQ(client_->loginAnswer()->serviceType, 7u);
-    ASSERT_EQ(server_->WaitForClientLogin(Soon()), 0);
+    ASSERT_EQ(server_->WaitForClientLogin(MakeDeadline()), 0);
   }
 
   std::shared_ptr<Endpoint> deviceEndpoint_ = Endpoint::Start(LocalOptions(0));
-  std::optional<RegisteredHandler<SessionAcceptor>> intake_{std::in_place, deviceEndpoint_,
-                                                            SessionAcceptor::Options{kUid, "", {}}};
-  LossyNetwork line_{deviceEndpoint_->port(), kGood};
-  std::shared_ptr<Endpoint> clientEndpoint_ = Endpoint::Start(LocalOptions(line_.port()));
-  std::shared_ptr<ConnectAttempt> connecting_;
+  std::optional<RegisteredHandler<SessionAcceptor>> acceptor_{
+      std::in_place, deviceEndpoint_, SessionAcceptor::Options{kUid, "", {}}};
+  LossyNetwork network_{deviceEndpoint_->port(), kPerfectNetwork};
+  std::shared_ptr<Endpoint> clientEndpoint_ = Endpoint::Start(LocalOptions(network_.port()));
+  std::shared_ptr<ConnectAttempt> attempt_;
   std::shared_ptr<Link> session_;  // the device's end
   std::function<void(int code, int value)> onStatus_;
   std::optional<AvServer> server_;
@@ -94,8 +94,8 @@ Bytes MakeFrame(uint32_t number, size_t size) {
 
 constexpr uint8_t kInfo[16] = {78, 0, 1};
 
-int SendWhenThereIsRoom(AvServer& server, const Bytes& frame) {
-  const auto end = Soon();
+int SendWhenBufferHasSpace(AvServer& server, const Bytes& frame) {
+  const auto end = MakeDeadline();
   int result;
   while ((result = server.SendVideo(frame, kInfo)) == AV_ER_TOO_BIG && Clock::now() < end) {
     std::this_thread::sleep_for(milliseconds(2));
@@ -103,7 +103,7 @@ int SendWhenThereIsRoom(AvServer& server, const Bytes& frame) {
   return result;
 }
 
-struct Received {
+struct ReceivedFrame {
   int result;
   Bytes data;
   uint32_t number;
@@ -111,17 +111,17 @@ struct Received {
 
 // Waits for the next frame, and returns it.
 template <class Read>
-Received ReadNext(Read read) {
+ReceivedFrame ReadNext(Read read) {
   Bytes data(1 << 16), info(64);
-  for (const auto end = Soon(); Clock::now() < end;) {
-    FrameBuffers room{.data = data, .info = info};
-    const int result = read(room);
+  for (const auto end = MakeDeadline(); Clock::now() < end;) {
+    FrameBuffers buffers{.data = data, .info = info};
+    const int result = read(buffers);
     if (result == AV_ER_FRAME_NOT_READY || result == 0) {
       std::this_thread::sleep_for(milliseconds(1));
       continue;
     }
-    data.resize(room.receivedBytes);
-    return {result, data, room.number};
+    data.resize(buffers.receivedBytes);
+    return {result, data, buffers.number};
   }
   return {AV_ER_TIMED_OUT, {}, 0};
 }
@@ -130,10 +130,10 @@ Received ReadNext(Read read) {
 // then already have the acknowledgement.
 TEST_F(AvEnds, MessagesAreAcknowledgedBeforeTheyCanBeRead) {
   for (int i = 0; i < 100; ++i) {
-    Begin(true);
+    StartChannel(true);
     auto reader = std::async(std::launch::async, [&] {
       IOCtrl message;
-      server_->RecvIOCtrl(message, Soon());
+      server_->RecvIOCtrl(message, MakeDeadline());
       server_->Close();
     });
     ASSERT_EQ(client_->SendIOCtrl(0x1000, {}, Clock::now() + seconds(5)), 0);
@@ -142,22 +142,24 @@ TEST_F(AvEnds, MessagesAreAcknowledgedBeforeTheyCanBeRead) {
 }
 
 TEST_F(AvEnds, ASecondClientOnTheSameChannelIsRefused) {
-  Begin(true);
-  EXPECT_EQ(AvClient(connecting_->link(), 1).LogIn("admin", "secret", Soon()), AV_ER_CHANNEL_TAKEN);
-  EXPECT_EQ(client_->SendIOCtrl(0x1000, {}, Soon()), 0);
+  StartChannel(true);
+  EXPECT_EQ(AvClient(attempt_->link(), 1).LogIn("admin", "secret", MakeDeadline()),
+            AV_ER_CHANNEL_TAKEN);
+  EXPECT_EQ(client_->SendIOCtrl(0x1000, {}, MakeDeadline()), 0);
 }
 
 TEST_F(AvEnds, EveryFrameOfAClipArrivesWhenTheDeviceResends) {
   const test_devices::ClipPointer clip = test_devices::MakeClip();
-  line_.SetFaults(kBad);
-  Begin(true);
+  network_.SetFaults(kPoorNetwork);
+  StartChannel(true);
   auto device = std::async(std::launch::async, [&] {
-    size_t sounds = 0;
+    size_t soundIndex = 0;
     for (const auto& frame : clip->frames) {
-      if (const int error = SendWhenThereIsRoom(*server_, frame.data); error < 0) return error;
-      for (; sounds < clip->sound.size() && clip->sound[sounds].ms <= frame.ms; ++sounds) {
+      if (const int error = SendWhenBufferHasSpace(*server_, frame.data); error < 0) return error;
+      for (; soundIndex < clip->sound.size() && clip->sound[soundIndex].ms <= frame.ms;
+           ++soundIndex) {
         int error;
-        while ((error = server_->SendSound(clip->sound[sounds].data, kInfo)) == AV_ER_TOO_BIG) {
+        while ((error = server_->SendSound(clip->sound[soundIndex].data, kInfo)) == AV_ER_TOO_BIG) {
           std::this_thread::sleep_for(milliseconds(2));
         }
         if (error != 0) return error;
@@ -165,26 +167,27 @@ TEST_F(AvEnds, EveryFrameOfAClipArrivesWhenTheDeviceResends) {
     }
     return 0;
   });
-  auto listener = std::async(std::launch::async, [&] {
+  auto soundReader = std::async(std::launch::async, [&] {
     for (uint32_t i = 0; i < clip->sound.size(); ++i) {
-      const auto sound = ReadNext([&](FrameBuffers& room) { return client_->ReadSound(room); });
+      const auto sound =
+          ReadNext([&](FrameBuffers& buffers) { return client_->ReadSound(buffers); });
       if (sound.data != clip->sound[i].data || sound.number != i) return i;
     }
     return uint32_t(clip->sound.size());
   });
   for (uint32_t i = 0; i < clip->frames.size(); ++i) {
-    const auto frame = ReadNext([&](FrameBuffers& room) { return client_->ReadVideo(room); });
+    const auto frame = ReadNext([&](FrameBuffers& buffers) { return client_->ReadVideo(buffers); });
     ASSERT_EQ(frame.number, i);
     ASSERT_EQ(frame.data, clip->frames[i].data) << frame.result;
   }
   EXPECT_EQ(device.get(), 0);
-  EXPECT_EQ(listener.get(), clip->sound.size());
+  EXPECT_EQ(soundReader.get(), clip->sound.size());
 }
 
 TEST_F(AvEnds, WithoutResendingIncompleteFramesAreReportedAsSuch) {
   constexpr uint32_t kFrames = 400;
-  Begin(false);
-  line_.SetFaults(kBad);
+  StartChannel(false);
+  network_.SetFaults(kPoorNetwork);
   std::map<int, int> results;
   std::atomic<bool> hasAll = false;
   auto device = std::async(std::launch::async, [&] {
@@ -193,13 +196,13 @@ TEST_F(AvEnds, WithoutResendingIncompleteFramesAreReportedAsSuch) {
       std::this_thread::sleep_for(milliseconds(1));
     }
   });
-  uint32_t next = 0;
-  while (next < kFrames) {
-    const auto frame = ReadNext([&](FrameBuffers& room) { return client_->ReadVideo(room); });
+  uint32_t nextNumber = 0;
+  while (nextNumber < kFrames) {
+    const auto frame = ReadNext([&](FrameBuffers& buffers) { return client_->ReadVideo(buffers); });
     EXPECT_NE(frame.result, AV_ER_TIMED_OUT);
-    EXPECT_GE(frame.number, next);
+    EXPECT_GE(frame.number, nextNumber);
     if (HasFailure()) break;
-    next = frame.number + 1;
+    nextNumber = frame.number + 1;
     ++results[std::min(frame.result, 0)];
     if (frame.result >= 0) {
       EXPECT_EQ(frame.data, MakeFrame(frame.number, 3000 + frame.number % 100 * 40));
@@ -213,8 +216,8 @@ TEST_F(AvEnds, WithoutResendingIncompleteFramesAreReportedAsSuch) {
 
 TEST_F(AvEnds, AllReliableSoundArrivesOnAPoorNetwork) {
   constexpr uint32_t kFrames = 400;
-  Begin(false);
-  line_.SetFaults(kBad);
+  StartChannel(false);
+  network_.SetFaults(kPoorNetwork);
   ASSERT_EQ(server_->KeepSoundUntilAcknowledged(), 0);
   auto device = std::async(std::launch::async, [&] {
     for (uint32_t i = 0; i < kFrames;) {
@@ -226,7 +229,7 @@ TEST_F(AvEnds, AllReliableSoundArrivesOnAPoorNetwork) {
     return 0;
   });
   for (uint32_t i = 0; i < kFrames; ++i) {
-    const auto sound = ReadNext([&](FrameBuffers& room) { return client_->ReadSound(room); });
+    const auto sound = ReadNext([&](FrameBuffers& buffers) { return client_->ReadSound(buffers); });
     EXPECT_EQ(sound.number, i);
     EXPECT_EQ(sound.data, MakeFrame(i, 200)) << sound.result;
     if (!HasFailure()) continue;
@@ -240,28 +243,28 @@ TEST_F(AvEnds, AllReliableSoundArrivesOnAPoorNetwork) {
 // new and complete.
 TEST_F(AvEnds, NewFramesArriveAfterBuffersWereClearedOrReset) {
   constexpr size_t kSize = 20000;
-  Begin(true);
-  line_.SetFaults(kBad);
-  const auto readNew = [&](uint8_t first) {
-    Received frame;
+  StartChannel(true);
+  network_.SetFaults(kPoorNetwork);
+  const auto readUntil = [&](uint8_t firstByte) {
+    ReceivedFrame frame;
     do {
-      frame = ReadNext([&](FrameBuffers& room) { return client_->ReadVideo(room); });
-    } while (frame.result > 0 && frame.data[0] != first);
+      frame = ReadNext([&](FrameBuffers& buffers) { return client_->ReadVideo(buffers); });
+    } while (frame.result > 0 && frame.data[0] != firstByte);
     return frame.data;
   };
-  const auto send = [&](uint8_t first) {
+  const auto send = [&](uint8_t firstByte) {
     for (uint8_t i = 0; i < 5; ++i) {
-      ASSERT_EQ(SendWhenThereIsRoom(*server_, Bytes(kSize, first + i)), 0);
+      ASSERT_EQ(SendWhenBufferHasSpace(*server_, Bytes(kSize, firstByte + i)), 0);
     }
   };
   send(0);
-  ASSERT_EQ(client_->ClearVideoBuffers(Soon()), 0);
+  ASSERT_EQ(client_->ClearVideoBuffers(MakeDeadline()), 0);
   send(10);
-  EXPECT_EQ(readNew(10), Bytes(kSize, 10));
-  ASSERT_EQ(server_->ResetClientBuffers(kVideoAndAudio, Soon()), 0);
+  EXPECT_EQ(readUntil(10), Bytes(kSize, 10));
+  ASSERT_EQ(server_->ResetClientBuffers(kVideoAndAudio, MakeDeadline()), 0);
   send(20);
   for (uint8_t i = 20; i < 25; ++i) {
-    EXPECT_EQ(ReadNext([&](FrameBuffers& room) { return client_->ReadVideo(room); }).data,
+    EXPECT_EQ(ReadNext([&](FrameBuffers& buffers) { return client_->ReadVideo(buffers); }).data,
               Bytes(kSize, i));
   }
 }
@@ -273,32 +276,32 @@ TEST_F(AvEnds, QualityLevelFollowsTheConnection) {
     if (code == DIDIZ2_SERVER_QUALITY) level = value;
   };
   uint32_t number = 0;
-  const auto watchUntil = [&](int wanted) {
-    for (const auto end = Soon(); level != wanted && Clock::now() < end;) {
+  const auto playUntilLevel = [&](int expectedLevel) {
+    for (const auto end = MakeDeadline(); level != expectedLevel && Clock::now() < end;) {
       server_->SendVideo(MakeFrame(number++, 4000), kInfo);
       std::this_thread::sleep_for(milliseconds(40));
       Bytes data(4000), info(64);
-      FrameBuffers room{.data = data, .info = info};
-      while (client_->ReadVideo(room) > 0) continue;
+      FrameBuffers buffers{.data = data, .info = info};
+      while (client_->ReadVideo(buffers) > 0) continue;
     }
     return level;
   };
-  Begin(true);
+  StartChannel(true);
   ASSERT_EQ(server_->StartQualityAdaptation({.level = level}), 0);
-  EXPECT_EQ(watchUntil(1), 1);
-  line_.SetFaults(kDead);
-  EXPECT_EQ(watchUntil(4), 4);
-  line_.SetFaults(kGood);
-  EXPECT_EQ(server_->ResetClientBuffers(kVideo, Soon()), 0);
-  EXPECT_EQ(watchUntil(3), 3);
+  EXPECT_EQ(playUntilLevel(1), 1);
+  network_.SetFaults(kDeadNetwork);
+  EXPECT_EQ(playUntilLevel(4), 4);
+  network_.SetFaults(kPerfectNetwork);
+  EXPECT_EQ(server_->ResetClientBuffers(kVideo, MakeDeadline()), 0);
+  EXPECT_EQ(playUntilLevel(3), 3);
 }
 
 // While the resend buffer is full, all frames are refused. The first frame that is accepted after
 // that must return AV_ER_DASA_CLEAN, however much time has passed.
 TEST_F(AvEnds, AFullResendBufferIsReported) {
-  Begin(true);
+  StartChannel(true);
   ASSERT_EQ(server_->StartQualityAdaptation({}), 0);
-  line_.SetFaults(kDead);
+  network_.SetFaults(kDeadNetwork);
   const Bytes frame = MakeFrame(0, 20000);
   for (const auto end = Clock::now() + milliseconds(1500); Clock::now() < end;) {
     server_->SendVideo(frame, kInfo);
@@ -310,7 +313,7 @@ TEST_F(AvEnds, AFullResendBufferIsReported) {
 }
 
 // Returns the number of threads and open files of this process.
-ptrdiff_t CountUsed() {
+ptrdiff_t CountThreadsAndFiles() {
   const auto count = [](const char* folder) {
     return std::distance(std::filesystem::directory_iterator(folder), {});
   };
@@ -318,22 +321,23 @@ ptrdiff_t CountUsed() {
 }
 
 TEST_F(AvEnds, ReopeningLeaksNoThreadsOrFiles) {
-  line_.SetFaults(kBad);
-  ptrdiff_t used = 0;
+  network_.SetFaults(kPoorNetwork);
+  ptrdiff_t initialCount = 0;
   for (int i = 0; i < 200; ++i) {
     ASSERT_EQ(Connect(), 0);
-    Begin(i % 2);
+    StartChannel(i % 2);
     ASSERT_EQ(client_->SendIOCtrl(0x1000, kInfo), 0);
     IOCtrl message;
-    ASSERT_EQ(server_->RecvIOCtrl(message, Soon()), 0);
+    ASSERT_EQ(server_->RecvIOCtrl(message, MakeDeadline()), 0);
     client_.reset();
     server_.reset();
-    if (i == 0) used = CountUsed();
+    if (i == 0) initialCount = CountThreadsAndFiles();
   }
-  for (const auto end = Soon(); CountUsed() > used && Clock::now() < end;) {
+  for (const auto end = MakeDeadline();
+       CountThreadsAndFiles() > initialCount && Clock::now() < end;) {
     std::this_thread::sleep_for(milliseconds(10));
   }
-  EXPECT_LE(CountUsed(), used);
+  EXPECT_LE(CountThreadsAndFiles(), initialCount);
 }
 
 }  // namespace

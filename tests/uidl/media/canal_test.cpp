@@ -31,8 +31,9 @@ class Events {
   // Waits for an event with this name. Returns its number, or -99999 after a timeout.
   int Wait(const std::string& name) {
     std::unique_lock lock(mutex_);
-    const bool came = changed_.wait_for(lock, seconds(60), [&] { return events_.contains(name); });
-    return came ? events_.find(name)->second : -99999;
+    const bool hasHappened =
+        changed_.wait_for(lock, seconds(60), [&] { return events_.contains(name); });
+    return hasHappened ? events_.find(name)->second : -99999;
   }
   size_t Count(const std::string& name) {
     const std::lock_guard lock(mutex_);
@@ -61,9 +62,9 @@ void OnServerCanal(int, int code, int, const UIDL_SessionInfo*, void*) {
 void OnClientCanal(int, int code, int, const UIDL_SessionInfo*, void*) {
   events->Add("client's canal", code);
 }
-constexpr uint32_t kQuestion = 0x2002;
+constexpr uint32_t kQueryType = 0x2002;
 void OnRequest(int canal, uint32_t type, const char*, int, void*, void*) {
-  if (type == kQuestion) events->Add("answered", avSendIOCtrl(canal, kQuestion, "yes", 3));
+  if (type == kQueryType) events->Add("answered", avSendIOCtrl(canal, kQueryType, "yes", 3));
   events->Add("request " + std::to_string(type), canal);
 }
 
@@ -92,11 +93,11 @@ class CanalTest : public testing::Test {
   Events events_;
 };
 
-struct Watched {
+struct ReceivedMedia {
   std::vector<std::string> frames;
   std::vector<uint32_t> times;
 };
-Watched video, sound;
+ReceivedMedia video, sound;
 
 uint32_t Time(const void* info) {
   return static_cast<const AV_FrameInfo*>(info)->time;
@@ -162,20 +163,20 @@ TEST_F(CanalTest, FramesAndMessagesReachTheirCallbacks) {
     events->Add("answer", length);
   };
   EXPECT_EQ(DIDIZ2_RegRecvIoCtrlCB(client, onAnswer), 0);
-  EXPECT_EQ(DIDIZ2_SendIOCtrl(client, kQuestion, nullptr, 0), 0);
+  EXPECT_EQ(DIDIZ2_SendIOCtrl(client, kQueryType, nullptr, 0), 0);
   EXPECT_EQ(events_.Wait("answered"), 0);
   EXPECT_EQ(events_.Wait("answer"), 3);
 
   // Open another canal in the same session, as an application would for a second camera.
-  const int second = DIDIZ2_CreateChannelForSend(DIDIZ2_GetSessionIDByAVCanal(server), 60, 7, 3, 1,
-                                                 nullptr, OnServerCanal);
-  ASSERT_GE(second, 0);
-  const int viewer =
+  const int secondServer = DIDIZ2_CreateChannelForSend(DIDIZ2_GetSessionIDByAVCanal(server), 60, 7,
+                                                       3, 1, nullptr, OnServerCanal);
+  ASSERT_GE(secondServer, 0);
+  const int secondClient =
       DIDIZ2_CreateChannelForReceive(DIDIZ2_GetSessionIDByAVCanal(client), 3, 1, 60, OnClient,
                                      OnClientCanal, nullptr, nullptr, nullptr);
-  ASSERT_GE(viewer, 0);
-  EXPECT_EQ(DIDIZ2_SendIOCtrl(viewer, 0x2001, nullptr, 0), 0);
-  EXPECT_EQ(events_.Wait("request 8193"), second);
+  ASSERT_GE(secondClient, 0);
+  EXPECT_EQ(DIDIZ2_SendIOCtrl(secondClient, 0x2001, nullptr, 0), 0);
+  EXPECT_EQ(events_.Wait("request 8193"), secondServer);
   EXPECT_EQ(DIDIZ2_SendFrameData(server, 78, 1, "x", 1), 0);
   EXPECT_EQ(events_.Wait("viewers"), 1);
 
@@ -190,61 +191,61 @@ TEST_F(CanalTest, FramesAndMessagesReachTheirCallbacks) {
 }
 
 TEST_F(CanalTest, WaitsForThePeerUntilTheWaitIsAborted) {
-  const int first = Connect("secret");
-  ASSERT_GE(first, 0);
-  const int client = DIDIZ2_GetSessionIDByAVCanal(first);
-  const int device = DIDIZ2_GetSessionIDByAVCanal(events_.Wait("server 4"));
+  const int clientCanal = Connect("secret");
+  ASSERT_GE(clientCanal, 0);
+  const int clientSid = DIDIZ2_GetSessionIDByAVCanal(clientCanal);
+  const int deviceSid = DIDIZ2_GetSessionIDByAVCanal(events_.Wait("server 4"));
   const auto receive = [&](uint8_t channel, int seconds) {
-    return DIDIZ2_CreateChannelForReceive(client, channel, 1, seconds, OnClient, OnClientCanal,
+    return DIDIZ2_CreateChannelForReceive(clientSid, channel, 1, seconds, OnClient, OnClientCanal,
                                           nullptr, nullptr, nullptr);
   };
   const auto send = [&](uint8_t channel) {
-    return DIDIZ2_CreateChannelForSend(device, 60, 7, channel, 1, nullptr, OnServerCanal);
+    return DIDIZ2_CreateChannelForSend(deviceSid, 60, 7, channel, 1, nullptr, OnServerCanal);
   };
   // With a timeout of 0, the log-in fails because the device doesn't answer at once.
-  EXPECT_EQ(DIDIZ2_ClientConnect(client, "admin", "secret", 0, nullptr, 3, nullptr, nullptr),
+  EXPECT_EQ(DIDIZ2_ClientConnect(clientSid, "admin", "secret", 0, nullptr, 3, nullptr, nullptr),
             AV_ER_TIMED_OUT);
   // The device opens its end of the canal only after the client's timeout. The canal must still
   // work.
-  const int late = receive(3, 1);
+  const int lateClient = receive(3, 1);
   EXPECT_EQ(events_.Wait("client -2"), AV_ER_TIMED_OUT);
   const int server = send(3);
-  EXPECT_EQ(DIDIZ2_SendIOCtrl(late, 0x2000, nullptr, 0), 0);
+  EXPECT_EQ(DIDIZ2_SendIOCtrl(lateClient, 0x2000, nullptr, 0), 0);
   EXPECT_EQ(events_.Wait("request 8192"), server);
 
   ASSERT_GE(receive(4, 60), 0);
-  EXPECT_EQ(DIDIZ2_ClientExit(client, 4), 0);
+  EXPECT_EQ(DIDIZ2_ClientExit(clientSid, 4), 0);
   EXPECT_EQ(events_.Wait("client's canal"), AV_ER_CLIENT_ABORTED);
-  const int lonely = send(5);
-  EXPECT_EQ(DIDIZ2_ServerCleanBuf(lonely, 1), AV_ER_PEER_NOT_LOGGED_IN);
-  EXPECT_EQ(DIDIZ2_ServerExitCanal(device, 5), 0);
+  const int serverWithoutClient = send(5);
+  EXPECT_EQ(DIDIZ2_ServerCleanBuf(serverWithoutClient, 1), AV_ER_PEER_NOT_LOGGED_IN);
+  EXPECT_EQ(DIDIZ2_ServerExitCanal(deviceSid, 5), 0);
   EXPECT_EQ(events_.Wait("server's canal"), AV_ER_SERVER_ABORTED);
 
-  EXPECT_EQ(DIDIZ2_GetAVCanalBySIDChannel(client, 2), first);
-  UIDL_Session_Close(client);
-  EXPECT_EQ(DIDIZ2_GetAVCanalBySIDChannel(client, 2), -1);
+  EXPECT_EQ(DIDIZ2_GetAVCanalBySIDChannel(clientSid, 2), clientCanal);
+  UIDL_Session_Close(clientSid);
+  EXPECT_EQ(DIDIZ2_GetAVCanalBySIDChannel(clientSid, 2), -1);
 }
 
 // Each canal's callback closes the other canal. Neither may wait until the other callback has
 // returned.
 TEST_F(CanalTest, CallbacksMayCloseEachOthersCanals) {
   static int client, server;
-  static std::atomic<int> inside;
+  static std::atomic<int> runningCallbacks;
   client = Connect("secret");
   server = events_.Wait("server 4");
   ASSERT_GE(std::min(client, server), 0);
-  inside = 0;
+  runningCallbacks = 0;
   const auto onDone = [](int, int canal, uint32_t, void*) {
-    ++inside;
-    while (inside < 2) std::this_thread::yield();
+    ++runningCallbacks;
+    while (runningCallbacks < 2) std::this_thread::yield();
     events->Add("closed", DIDIZ2_ClientDisconnect(canal == client ? server : client));
-    events->Add(canal == client ? "client is over" : "server is over", 0);
+    events->Add(canal == client ? "client callback done" : "server callback done", 0);
   };
   for (const int canal : {client, server}) {
     EXPECT_EQ(DIDIZ2_SendIOCtrlWithCallBack(canal, 0x2000, nullptr, 0, onDone), 0);
   }
-  EXPECT_EQ(events_.Wait("client is over"), 0);
-  EXPECT_EQ(events_.Wait("server is over"), 0);
+  EXPECT_EQ(events_.Wait("client callback done"), 0);
+  EXPECT_EQ(events_.Wait("server callback done"), 0);
 }
 
 TEST_F(CanalTest, AServerCanBeRestartedWithOtherSettings) {

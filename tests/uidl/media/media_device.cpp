@@ -6,19 +6,20 @@
 
 namespace {
 
-constexpr std::chrono::seconds kPatience{60};
-constexpr std::chrono::milliseconds kResendTime{5};
+constexpr std::chrono::seconds kTimeout{60};
+constexpr std::chrono::milliseconds kResendInterval{5};
 
-uint32_t Get32(const Bytes& from, size_t at) {
-  return from[at] | from[at + 1] << 8 | from[at + 2] << 16 | uint32_t{from[at + 3]} << 24;
+uint32_t Read32(const Bytes& from, size_t offset) {
+  return from[offset] | from[offset + 1] << 8 | from[offset + 2] << 16 |
+         uint32_t{from[offset + 3]} << 24;
 }
 
-void Put32(Bytes& to, size_t at, uint32_t value) {
-  for (int i = 0; i < 4; ++i) to[at + i] = value >> (8 * i);
+void Write32(Bytes& to, size_t offset, uint32_t value) {
+  for (int i = 0; i < 4; ++i) to[offset + i] = value >> (8 * i);
 }
 
-std::string TextAt(const Bytes& from, size_t at, size_t size) {
-  const char* text = reinterpret_cast<const char*>(&from[at]);
+std::string ReadText(const Bytes& from, size_t offset, size_t size) {
+  const char* text = reinterpret_cast<const char*>(&from[offset]);
   return {text, strnlen(text, size)};
 }
 
@@ -31,7 +32,7 @@ class MediaDevice::ClientSession : public uidl::Session {
     const std::lock_guard lock(device_.mutex_);
     device_.status_ = uidl::kInvalidSession;
     device_.onEnd_ = nullptr;
-    ++device_.left_;
+    ++device_.closedSessions_;
     device_.changed_.notify_all();
   }
 
@@ -58,7 +59,8 @@ class MediaDevice::ClientSession : public uidl::Session {
   int Write(uint8_t channel, std::span<const uint8_t> message) override {
     const std::lock_guard lock(device_.mutex_);
     if (device_.status_ != uidl::kConnected) return device_.status_;
-    for (auto& datagram : device_.fromClient_.Pass({channel, {message.begin(), message.end()}})) {
+    for (auto& datagram :
+         device_.fromClient_.Transfer({channel, {message.begin(), message.end()}})) {
       device_.arrived_.push_back(std::move(datagram));
     }
     device_.changed_.notify_all();
@@ -75,7 +77,7 @@ MediaDevice::MediaDevice(DeviceSetup setup)
 MediaDevice::~MediaDevice() {
   {
     const std::lock_guard lock(mutex_);
-    ending_ = true;
+    stop_ = true;
   }
   changed_.notify_all();
   thread_.join();
@@ -84,8 +86,8 @@ MediaDevice::~MediaDevice() {
 std::shared_ptr<uidl::Session> MediaDevice::Connect() {
   const std::lock_guard lock(mutex_);
   status_ = uidl::kConnected;
-  fromClient_.Forget();
-  toClient_.Forget();
+  fromClient_.DropDelayed();
+  toClient_.DropDelayed();
   arrived_.clear();
   toSend_.clear();
   lastSent_.clear();
@@ -110,17 +112,17 @@ void MediaDevice::End(uidl::SessionStatus status) {
 
 void MediaDevice::Send(IOCtrl message) {
   const std::lock_guard lock(mutex_);
-  Queue(std::move(message));
+  QueueMessage(std::move(message));
 }
 
-void MediaDevice::Queue(IOCtrl message) {
+void MediaDevice::QueueMessage(IOCtrl message) {
   Bytes bytes(28);
   bytes[1] = 112;
   bytes[2] = 8;
-  Put32(bytes, 4, ++lastSent_[message.channel]);
-  Put32(bytes, 16, message.data.size() + 4);
-  Put32(bytes, 20, 0x12345678);  // the device's clock, which the client must return
-  Put32(bytes, 24, message.type);
+  Write32(bytes, 4, ++lastSent_[message.channel]);
+  Write32(bytes, 16, message.data.size() + 4);
+  Write32(bytes, 20, 0x12345678);  // the device's clock, which the client must return
+  Write32(bytes, 24, message.type);
   bytes.insert(bytes.end(), message.data.begin(), message.data.end());
   toSend_.push_back({message.channel, std::move(bytes)});
   changed_.notify_all();
@@ -143,23 +145,23 @@ size_t MediaDevice::Logins() const {
 
 bool MediaDevice::WaitForAllSent() {
   std::unique_lock lock(mutex_);
-  return changed_.wait_for(lock, kPatience, [this] { return toSend_.empty(); });
+  return changed_.wait_for(lock, kTimeout, [this] { return toSend_.empty(); });
 }
 
 bool MediaDevice::WaitForLeft(int sessions) {
   std::unique_lock lock(mutex_);
-  return changed_.wait_for(lock, kPatience, [&] { return left_ >= sessions; });
+  return changed_.wait_for(lock, kTimeout, [&] { return closedSessions_ >= sessions; });
 }
 
 void MediaDevice::Run() {
   std::unique_lock lock(mutex_);
-  while (!ending_) {
+  while (!stop_) {
     if (arrived_.empty()) {
-      const Datagram again = toSend_.empty() ? Datagram{} : toSend_.front();
+      const Datagram unacknowledged = toSend_.empty() ? Datagram{} : toSend_.front();
       lock.unlock();
-      if (!again.bytes.empty()) ToClient(again);
+      if (!unacknowledged.bytes.empty()) SendToClient(unacknowledged);
       lock.lock();
-      changed_.wait_for(lock, kResendTime, [this] { return ending_ || !arrived_.empty(); });
+      changed_.wait_for(lock, kResendInterval, [this] { return stop_ || !arrived_.empty(); });
       continue;
     }
     const Datagram datagram = std::move(arrived_.front());
@@ -190,15 +192,17 @@ void MediaDevice::Handle(const Datagram& datagram) {
 void MediaDevice::HandleLogin(const Datagram& request) {
   const Bytes& bytes = request.bytes;
   if (setup_.silent) return;
-  const size_t field = setup_.old ? 16 : 257;
-  const size_t opcodes = setup_.old ? 60 : 542;
+  const size_t fieldSize = setup_.old ? 16 : 257;
+  const size_t messageTypesOffset = setup_.old ? 60 : 542;
   uint8_t result = setup_.refusal;
-  const bool wellFormed = bytes.size() == opcodes + 20 && Get32(bytes, 16) == opcodes + 20 - 24 &&
-                          Get32(bytes, 20) != 0 && bytes[24 + 2 * field] == 1 &&
-                          Get32(bytes, opcodes) == 4 && Get32(bytes, opcodes + 4) == 0x001F07FB &&
-                          Get32(bytes, opcodes + 16) == 0x00030000;
-  if (wellFormed && TextAt(bytes, 24, field) == setup_.account &&
-      TextAt(bytes, 24 + field, field) == setup_.password &&
+  const bool isWellFormed = bytes.size() == messageTypesOffset + 20 &&
+                            Read32(bytes, 16) == messageTypesOffset + 20 - 24 &&
+                            Read32(bytes, 20) != 0 && bytes[24 + 2 * fieldSize] == 1 &&
+                            Read32(bytes, messageTypesOffset) == 4 &&
+                            Read32(bytes, messageTypesOffset + 4) == 0x001F07FB &&
+                            Read32(bytes, messageTypesOffset + 16) == 0x00030000;
+  if (isWellFormed && ReadText(bytes, 24, fieldSize) == setup_.account &&
+      ReadText(bytes, 24 + fieldSize, fieldSize) == setup_.password &&
       request.channel != setup_.lockedChannel) {
     result = 0;
     const std::lock_guard lock(mutex_);
@@ -210,49 +214,49 @@ void MediaDevice::HandleLogin(const Datagram& request) {
   answer[16] = answer.size() - 24;
   answer[24] = result;
   answer[32] = 1;
-  ToClient({request.channel, answer});
+  SendToClient({request.channel, answer});
 }
 
 void MediaDevice::HandleIOCtrl(const Datagram& request) {
   const Bytes& bytes = request.bytes;
-  if (bytes.size() < 28 || Get32(bytes, 16) != bytes.size() - 24) return;
+  if (bytes.size() < 28 || Read32(bytes, 16) != bytes.size() - 24) return;
   {
     const std::lock_guard lock(mutex_);
-    uint32_t& last = lastReceived_[request.channel];
-    if (Get32(bytes, 4) == last + 1) {
-      ++last;
-      received_.push_back({request.channel, Get32(bytes, 24), {bytes.begin() + 28, bytes.end()}});
-      if (Get32(bytes, 24) == 0x0328) {
+    uint32_t& lastNumber = lastReceived_[request.channel];
+    if (Read32(bytes, 4) == lastNumber + 1) {
+      ++lastNumber;
+      received_.push_back({request.channel, Read32(bytes, 24), {bytes.begin() + 28, bytes.end()}});
+      if (Read32(bytes, 24) == 0x0328) {
         Bytes count(40);
-        Put32(count, 0, setup_.channels);
-        Queue({request.channel, 0x0777, {1}});  // a message that isn't an answer
-        Queue({request.channel, 0x0329, count});
+        Write32(count, 0, setup_.channels);
+        QueueMessage({request.channel, 0x0777, {1}});  // a message that isn't an answer
+        QueueMessage({request.channel, 0x0329, count});
       }
     }
   }
   Bytes answer(bytes.begin(), bytes.begin() + 24);
   answer[1] = 113;
   answer[16] = answer[17] = 0;
-  ToClient({request.channel, answer});
+  SendToClient({request.channel, answer});
 }
 
-std::vector<MediaDevice::Datagram> MediaDevice::Link::Pass(Datagram datagram) {
-  const auto fate = random_() % 6;
-  if (poor_ && fate < 2) return {};
-  if (poor_ && fate == 2) {
-    late_.push_back(std::move(datagram));
+std::vector<MediaDevice::Datagram> MediaDevice::Link::Transfer(Datagram datagram) {
+  const auto randomNumber = random_() % 6;
+  if (poor_ && randomNumber < 2) return {};
+  if (poor_ && randomNumber == 2) {
+    delayed_.push_back(std::move(datagram));
     return {};
   }
-  std::vector<Datagram> arriving = std::exchange(late_, {});
+  std::vector<Datagram> arriving = std::exchange(delayed_, {});
   arriving.insert(arriving.begin(), std::move(datagram));
   return arriving;
 }
 
-void MediaDevice::ToClient(Datagram datagram) {
+void MediaDevice::SendToClient(Datagram datagram) {
   std::vector<Datagram> arriving;
   {
     const std::lock_guard lock(mutex_);
-    arriving = toClient_.Pass(std::move(datagram));
+    arriving = toClient_.Transfer(std::move(datagram));
   }
   const std::lock_guard lock(sinksMutex_);
   for (const Datagram& message : arriving) {

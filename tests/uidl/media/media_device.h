@@ -69,22 +69,22 @@ class MediaDevice {
    public:
     explicit Link(bool poor) : poor_(poor) {}
     // Sends a datagram. Returns the datagrams that arrive now, which can include earlier ones.
-    std::vector<Datagram> Pass(Datagram datagram);
+    std::vector<Datagram> Transfer(Datagram datagram);
     // Drops the delayed datagrams, so that none of them arrives in the next session.
-    void Forget() { late_.clear(); }
+    void DropDelayed() { delayed_.clear(); }
 
    private:
     const bool poor_;
     std::mt19937 random_{1};
-    std::vector<Datagram> late_;
+    std::vector<Datagram> delayed_;
   };
 
   void Run();
   void Handle(const Datagram& datagram);
   void HandleLogin(const Datagram& request);
   void HandleIOCtrl(const Datagram& request);
-  void Queue(IOCtrl message);
-  void ToClient(Datagram datagram);
+  void QueueMessage(IOCtrl message);
+  void SendToClient(Datagram datagram);
 
   const DeviceSetup setup_;
 
@@ -98,8 +98,8 @@ class MediaDevice {
   // Guarded by mutex_:
   uidl::SessionStatus status_ = uidl::kInvalidSession;
   std::function<void(uidl::SessionStatus)> onEnd_;
-  int left_ = 0;
-  bool ending_ = false;
+  int closedSessions_ = 0;
+  bool stop_ = false;
   Link fromClient_{setup_.poorLink};
   Link toClient_{setup_.poorLink};
   std::deque<Datagram> arrived_;
