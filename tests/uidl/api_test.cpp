@@ -181,6 +181,8 @@ std::promise<std::string> receivedText;
 
 // A callback may call every function. It may even close its own session.
 TEST_F(Api, CallbacksMayCloseTheirSession) {
+  closed = {};
+  receivedText = {};
   const int sid = UIDL_Connect_ByUID(UidlDevice::kUid);
   ASSERT_GE(sid, 0);
   UIDL_Session_Set_CloseCb(
@@ -243,6 +245,8 @@ TEST_F(Api, ConnectsWaitForTheOnlySession) {
 TEST_F(Api, ConnectsInTheBackground) {
   static std::vector<std::pair<int, int>> states;
   static std::promise<void> done;
+  states.clear();
+  done = {};
   const auto callback = [](int state, int error, void*) {
     states.emplace_back(state, error);
     if (state != 0) done.set_value();
@@ -298,6 +302,8 @@ TEST_F(Api, CallbacksCanRetryAFailedConnect) {
 TEST_F(Api, ConnectStopEndsBackgroundConnectsAndChecks) {
   static std::promise<int> connectResult;
   static std::promise<int> checkResult;
+  connectResult = {};
+  checkResult = {};
   constexpr char kUnknownUid[] = "ANOTHERDEVICE0000001";
   const auto onConnect = [](int state, int error, void*) {
     if (state != 0) connectResult.set_value(error);
@@ -317,7 +323,10 @@ TEST_F(Api, ConnectStopEndsBackgroundConnectsAndChecks) {
 TEST_F(Api, ReportsTheRouteMessagesAndTimeoutOfASession) {
   static std::promise<std::string> message;
   static std::promise<int> endStatus;
-  static std::atomic<int> route = -1;
+  static std::atomic<int> route;
+  message = {};
+  endStatus = {};
+  route = -1;
   SetRouteObserver([](int newRoute) { route = newRoute; });
   const int sid = UIDL_Connect_ByUID(UidlDevice::kUid);
   ASSERT_GE(sid, 0);

@@ -297,6 +297,7 @@ std::promise<UIDL_WakeUpRecord*> wakeUpRecords;
 
 // For each server, the network card gets a packet to send and the pattern that wakes the device.
 TEST_F(DeviceApi, GoesToSleepAndIsWoken) {
+  wakeUpRecords = {};
   EXPECT_EQ(UIDL_WakeUp_Get_SleepPacket(nullptr, 0), -46);
   UIDL_WakeUp_Init();
   ASSERT_EQ(UIDL_Device_Login(kUid, nullptr, nullptr), 0);

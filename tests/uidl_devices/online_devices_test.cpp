@@ -67,12 +67,12 @@ TEST(OnlineDevices, ReportWhenADeviceComesOnlineAndGoesOffline) {
 
     devices.StartConnecting(kLogin);
     EXPECT_EQ(reports.Next(), (Report{true, channels, 0}));
-    EXPECT_EQ(device.Logins(), channels);
+    EXPECT_EQ(device.CountLoggedInChannels(), channels);
     devices.StartConnecting(kLogin);  // known already: no second report
 
     device.End(uidl::kClosedByRemote);
     EXPECT_EQ(reports.Next(), (Report{false, channels, uidl::kClosedByRemote}));
-    ASSERT_TRUE(device.WaitForLeft(1));
+    ASSERT_TRUE(device.WaitForClosedSessions(1));
     EXPECT_TRUE(reports.empty());
 
     devices.StartConnecting(kLogin);
@@ -96,7 +96,7 @@ TEST(OnlineDevices, DoNotReportADeviceThatRefusesTheLogin) {
     Reports reports;
     OnlineDevices devices(ConnectorTo(device), std::ref(reports));
     devices.StartConnecting(kLogin);
-    EXPECT_TRUE(device.WaitForLeft(1));
+    EXPECT_TRUE(device.WaitForClosedSessions(1));
     EXPECT_TRUE(reports.empty());
   }
 }
@@ -140,8 +140,8 @@ TEST(OnlineDevices, CanBeDisconnectedAtOnceInEveryState) {
     EXPECT_EQ(reports.Next(), (Report{true, 1, 0}));
     isConnecting.wait(false);
   }
-  EXPECT_TRUE(silent.WaitForLeft(1));
-  EXPECT_TRUE(online.WaitForLeft(1));
+  EXPECT_TRUE(silent.WaitForClosedSessions(1));
+  EXPECT_TRUE(online.WaitForClosedSessions(1));
   EXPECT_TRUE(reports.empty());
 }
 

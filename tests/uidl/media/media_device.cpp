@@ -138,7 +138,7 @@ std::vector<MediaDevice::IOCtrl> MediaDevice::Received() const {
   return received_;
 }
 
-size_t MediaDevice::Logins() const {
+size_t MediaDevice::CountLoggedInChannels() const {
   const std::lock_guard lock(mutex_);
   return loggedIn_.size();
 }
@@ -148,7 +148,7 @@ bool MediaDevice::WaitForAllSent() {
   return changed_.wait_for(lock, kTimeout, [this] { return toSend_.empty(); });
 }
 
-bool MediaDevice::WaitForLeft(int sessions) {
+bool MediaDevice::WaitForClosedSessions(int sessions) {
   std::unique_lock lock(mutex_);
   return changed_.wait_for(lock, kTimeout, [&] { return closedSessions_ >= sessions; });
 }

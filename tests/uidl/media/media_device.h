@@ -51,11 +51,11 @@ class MediaDevice {
   // Returns the client's messages, without their repetitions.
   std::vector<IOCtrl> Received() const;
   // Returns the number of channels on which the client is logged in.
-  size_t Logins() const;
+  size_t CountLoggedInChannels() const;
   // Waits until the client has acknowledged all messages.
   bool WaitForAllSent();
   // Waits until the client has closed this many sessions.
-  bool WaitForLeft(int sessions);
+  bool WaitForClosedSessions(int sessions);
 
  private:
   class ClientSession;
