@@ -124,10 +124,14 @@ class Network {
         Text32("12345678") + LittleEndian(0) + LittleEndian(11) + LittleEndian(kPunchNumber);
     if (command == kHoleRequest) {
       EXPECT_TRUE(payload.size() == 116 && payload.starts_with(punch));
-      // The device's router has assigned a higher port than the server has seen.
+      // The device's local address is the same as the client's, which can happen if both are in
+      // different local networks. The device's router has assigned a higher port than the server
+      // has seen.
+      const std::string own = LocalAddress(ntohs(client.address().sin_port));
       client.SendPacket(
           kHoleReady, 0,
-          punch + std::string(48, '\0') + LocalAddress(device_.port() - 3) + LocalAddress(7), code);
+          punch + own + std::string(24, '\0') + LocalAddress(device_.port() - 3) + LocalAddress(7),
+          code);
     } else if (command == kRelayRequest && options_.relayRequested) {
       options_.relayRequested->set_value();
     } else if (command == kRelayRequest || command == kChosenRelayRequest) {
