@@ -379,9 +379,11 @@ void LinkDevice::ReadDatagrams() {
     if (length < 24 || ShouldLoseDatagram()) continue;
     if (length == 36 && datagram.starts_with("\xFF\xFF\xFF\xFF\x0B"s)) {
       // This is a punch message. The answer confirms that it has arrived.
-      SendDatagram(
-          std::string(datagram.substr(0, 24)) + LittleEndian(0) + std::string(datagram.substr(28)),
-          from);
+      if (ReadLittle32(datagram, 32) == punchNumber_) {
+        SendDatagram(std::string(datagram.substr(0, 24)) + LittleEndian(0) +
+                         std::string(datagram.substr(28)),
+                     from);
+      }
       continue;
     }
     const uint32_t key = ReadLittle32(datagram, 0);

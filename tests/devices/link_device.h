@@ -4,8 +4,7 @@
 //   LinkDevice device([](LinkClient& client, std::string_view message) { client.Send(message); });
 //   link->Connect("", "127.0.0.1", device.port(), 5s);
 //
-// If an OnCommand function is given, the device can also act as a server or a relay. Punch messages
-// are answered automatically.
+// If an OnCommand function is given, the device can also act as a server or a relay.
 //
 // A "message" is the data that an application sends over a link, without the headers of the link
 // protocol. Links use TCP unless the setting linkType is 1.
@@ -78,6 +77,10 @@ class LinkDevice {
   void DropConnections();
   // From now on, requests to open a link aren't answered.
   void IgnoreOpenRequests() { ignoresOpenRequests_ = true; }
+  // From now on, punch messages that contain this number are answered. All others are ignored,
+  // because clients also send them to the ports next to the device's port, which can belong to
+  // other simulated devices and servers.
+  void AnswerPunchMessages(uint32_t number) { punchNumber_ = number; }
   // From now on, every count-th datagram is lost, in both directions together. With 1, the device
   // seems to have disappeared.
   void LoseEveryNthDatagram(int count) { lossInterval_ = count; }
@@ -105,6 +108,7 @@ class LinkDevice {
   std::atomic<int> lossInterval_ = 0;
   std::atomic<bool> ignoresOpenRequests_ = false;
   std::atomic<int> datagramCount_ = 0;
+  std::atomic<uint32_t> punchNumber_ = 0;  // 0 if no punch messages are answered
 
   std::mutex mutex_;
   // Guarded by mutex_:

@@ -6,6 +6,7 @@
 #include <mutex>
 #include <string>
 
+#include "base/clock.h"
 #include "test_devices/camera.h"
 #include "test_devices/link_device.h"
 #include "test_devices/tcp_server.h"
@@ -62,8 +63,11 @@ class LinkCloud {
 
   const Options options_;
   // The latest session number that the gateway has assigned. The numbers start so high that they
-  // don't fit into a signed 32-bit integer, because session numbers can use all 32 bits.
-  std::atomic<uint32_t> lastSession_ = 4'000'000'000;
+  // don't fit into a signed 32-bit integer, because session numbers can use all 32 bits. The first
+  // number is random, because tests that run at the same time must not use the same sessions.
+  // Otherwise, punch messages to the ports next to a device's port could connect a client to the
+  // device of another test.
+  std::atomic<uint32_t> lastSession_ = 4'000'000'000 + base::RandomNumber() % 200'000'000;
 
   // Each of these members is used only by the thread of one server:
   std::weak_ptr<test_devices::LinkClient> device_;  // set after the device has logged in

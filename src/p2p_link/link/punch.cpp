@@ -41,8 +41,10 @@ std::string MakeHoleRequest(const std::string& uid, const GatewayResponse& gatew
 }
 
 // Reads the peer's addresses, to which punch messages must be sent. Also adds the next few ports of
-// its public address, because routers often use a new port for each destination.
-std::vector<sockaddr_in> ReadPunchTargets(std::span<const uint8_t> payload) {
+// its public address, because routers often use a new port for each destination. Leaves out this
+// side's own address. Otherwise, this side would receive its own punch message and connect to itself.
+std::vector<sockaddr_in> ReadPunchTargets(std::span<const uint8_t> payload,
+                                          const sockaddr_in& own) {
   constexpr int kPortsTried = 10;
   if (payload.size() < kAddressesOffset + 3 * kAddressSize) return {};
   std::vector<sockaddr_in> targets;
@@ -53,7 +55,7 @@ std::vector<sockaddr_in> ReadPunchTargets(std::span<const uint8_t> payload) {
     const int last = i == 2 ? std::min(port + kPortsTried - 1, 65535) : port;
     for (int each = port; each <= last; ++each) {
       address.sin_port = htons(static_cast<uint16_t>(each));
-      targets.push_back(address);
+      if (!base::IsSameAddress(address, own)) targets.push_back(address);
     }
   }
   return targets;
@@ -87,7 +89,7 @@ PunchResult PunchHole(PacketChannel& channel, const std::string& uid,
   bool hasReceivedPunch = false;
   std::vector<sockaddr_in> targets;
   const auto readReady = [&](const Packet& packet) {
-    targets = ReadPunchTargets(packet.payload);
+    targets = ReadPunchTargets(packet.payload, local);
     if (packet.payload.size() >= kAddressesOffset + 2 * kAddressSize) {
       punchResult.secondDeviceAddress =
           DecodeAddress(&packet.payload[kAddressesOffset + kAddressSize]);
@@ -166,11 +168,12 @@ void DeviceHolePuncher::PrepareHolePunching(const Packet& request, const sockadd
       linkLog(base::kLogError, "no room for more clients' punches");
     return;
   }
+  const sockaddr_in own = acceptor_.LocalAddressFor(from);
   clients_[request.session] = {.punchNumber = base::ReadLittleEndian32(&payload[40]),
-                               .targets = ReadPunchTargets(payload),
+                               .targets = ReadPunchTargets(payload, own),
                                .deadline = Clock::now() + 2 * kPunchTimeout};
 
-  const std::string local = EncodeAddress(acceptor_.LocalAddressFor(from));
+  const std::string local = EncodeAddress(own);
   std::string answer(payload.begin(), payload.begin() + kAddressesOffset);
   answer.replace(32, 4, std::string(4, '\0'));
   answer += local + EncodeAddress({}) + local;

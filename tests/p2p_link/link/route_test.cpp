@@ -35,6 +35,7 @@ constexpr uint32_t kRelayReady = 16;
 constexpr uint32_t kRelayLogin = 36;
 constexpr uint32_t kRelayLoginAnswer = 37;
 constexpr uint32_t kChosenRelayRequest = 42;
+constexpr uint32_t kPunchNumber = 4'000'000'012;
 
 std::string Text32(std::string text) {
   text.resize(32);
@@ -92,6 +93,7 @@ class Network {
     settings.linkGatewayPort = gateway_.port();
     settings.linkType = options_.linkType;
     base::SetSettings(settings);
+    device_.AnswerPunchMessages(kPunchNumber);
   }
 
   int Connect(p2p_link::Link& link, base::milliseconds limit = 5s) {
@@ -111,19 +113,25 @@ class Network {
     return "{\"ipv4\":\"127.0.0.1\",\"udpport\":" + std::to_string(server_.port()) +
            ",\"tcpport\":\"" + std::to_string(server_.port()) +
            "\",\"echo\":{\"ipv4\":\"127.0.0.1\",\"port\":7},\"stun\":{},"
-           "\"sid\":4000000001,\"apconv\":11,\"adconv\":4000000012,\"amconv\":13,"
+           "\"sid\":4000000001,\"apconv\":11,\"adconv\":" +
+           std::to_string(kPunchNumber) +
+           ",\"amconv\":13,"
            "\"extconv\":[1,2,3],\"forcetcp\":0}";
   }
   void OnServerCommand(LinkClient& client, uint32_t command, std::string_view payload) const {
     const int32_t code = command == options_.refused ? -10003 : 0;
     const std::string punch =
-        Text32("12345678") + LittleEndian(0) + LittleEndian(11) + LittleEndian(4000000012u);
+        Text32("12345678") + LittleEndian(0) + LittleEndian(11) + LittleEndian(kPunchNumber);
     if (command == kHoleRequest) {
       EXPECT_TRUE(payload.size() == 116 && payload.starts_with(punch));
-      // The device's router has assigned a higher port than the server has seen.
+      // The device's local address is the same as the client's, which can happen if both are in
+      // different local networks. The device's router has assigned a higher port than the server
+      // has seen.
+      const std::string own = LocalAddress(ntohs(client.address().sin_port));
       client.SendPacket(
           kHoleReady, 0,
-          punch + std::string(48, '\0') + LocalAddress(device_.port() - 3) + LocalAddress(7), code);
+          punch + own + std::string(24, '\0') + LocalAddress(device_.port() - 3) + LocalAddress(7),
+          code);
     } else if (command == kRelayRequest && options_.relayRequested) {
       options_.relayRequested->set_value();
     } else if (command == kRelayRequest || command == kChosenRelayRequest) {
