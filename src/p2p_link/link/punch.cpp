@@ -42,7 +42,8 @@ std::string MakeHoleRequest(const std::string& uid, const GatewayResponse& gatew
 
 // Reads the peer's addresses, to which punch messages must be sent. Also adds the next few ports of
 // its public address, because routers often use a new port for each destination. Leaves out this
-// side's own address. Otherwise, this side would receive its own punch message and connect to itself.
+// side's own address. Otherwise, this side would receive its own punch message and try to connect
+// to itself.
 std::vector<sockaddr_in> ReadPunchTargets(std::span<const uint8_t> payload,
                                           const sockaddr_in& own) {
   constexpr int kPortsTried = 10;
