@@ -50,7 +50,7 @@ constexpr size_t kDirectCameras = 16;
 constexpr int kSixtyFourWindows = 12;  // the number of the split layout with 64 windows
 constexpr int kStart = 1'700'000'000;
 constexpr test_devices::Recording kRecording{.start = kStart, .end = kStart + 600};
-const pp::Size kView(1280, 720);
+const pp::Size kEmbedSize(1280, 720);
 
 // --- The cameras, one class for each kind of device link
 
@@ -127,7 +127,7 @@ class P2pLinkCamera : public Camera {
   }};
 };
 
-constexpr int kLoseEvery = 20;  // some links lose every 20th datagram
+constexpr int kLossInterval = 20;  // some links lose every 20th datagram
 
 class UidlCamera : public Camera {
  public:
@@ -140,7 +140,7 @@ class UidlCamera : public Camera {
   bool AcceptsManyClients() const override { return false; }
 
  private:
-  test_devices::UidlCamera device_{MakeCameraOptions(), kLoseEvery};
+  test_devices::UidlCamera device_{MakeCameraOptions(), kLossInterval};
 };
 
 std::string FindBetween(const std::string& text, const std::string& before,
@@ -172,7 +172,7 @@ class CloudCamera : public Camera {
     if (FindBetween(request, "<cmd>", "</cmd>") != (isRelayed_ ? "20011" : "20101")) return {};
     if (tick != lastTick_) {
       lastTick_ = tick;
-      base::RunInBackground([last = std::exchange(clientLink_, nullptr)] {});
+      base::RunInBackground([previousLink = std::exchange(clientLink_, nullptr)] {});
       port_ = ConnectToClient(FindBetween(request, "<channelname>", "</channelname>"));
     }
     const std::string port = std::to_string(port_);
@@ -187,18 +187,18 @@ class CloudCamera : public Camera {
   // connect.
   uint16_t ConnectToClient(const std::string& channelName) {
     if (method_ == device_link::cloud::kReliableUdp) {
-      const auto end =
-          std::make_shared<device_link::PunchedDevice>(device_.port(), isRelayed_, kLoseEvery);
-      clientLink_ = end;
-      return end->port();
+      const auto endpoint =
+          std::make_shared<device_link::PunchedDevice>(device_.port(), isRelayed_, kLossInterval);
+      clientLink_ = endpoint;
+      return endpoint->port();
     }
     const auto version = static_cast<rux::Version>(method_);
-    if (isRelayed_ && !relay_) relay_ = std::make_unique<rux::TestRelay>(version, kLoseEvery);
-    const auto end = std::make_shared<device_link::RuxDevice>(
+    if (isRelayed_ && !relay_) relay_ = std::make_unique<rux::TestRelay>(version, kLossInterval);
+    const auto endpoint = std::make_shared<device_link::RuxDevice>(
         device_.port(), version, relay_ ? std::optional(relay_->address()) : std::nullopt);
-    clientLink_ = end;
-    if (!relay_) return end->port();
-    end->OpenChannel(channelName);
+    clientLink_ = endpoint;
+    if (!relay_) return endpoint->port();
+    endpoint->OpenChannel(channelName);
     return ntohs(relay_->address().sin_port);
   }
 
@@ -248,12 +248,12 @@ class Cloud {
     }
     return cameras;
   }();
-  const test_devices::UdpPeer gateway_{[](const std::string& question) {
+  const test_devices::UdpPeer gateway_{[](const std::string& request) {
     return "<yora ver=\"1.0\"><head><cmd>81001</cmd><tick>" +
-           FindBetween(question, "<tick>", "</tick>") + "</tick></head><ip>127.0.0.1</ip></yora>";
+           FindBetween(request, "<tick>", "</tick>") + "</tick></head><ip>127.0.0.1</ip></yora>";
   }};
   const test_devices::UdpPeer server_{
-      [this](const std::string& question) { return Answer(question); }};
+      [this](const std::string& request) { return Answer(request); }};
 };
 
 // Creates the cameras. Those that accept many clients come first.
@@ -285,9 +285,9 @@ int CountEntries(const char* folder) {
 // likes.
 double GetUsedMegabytes() {
   malloc_trim(0);
-  long all = 0, resident = 0, ofFiles = 0;
-  std::ifstream("/proc/self/statm") >> all >> resident >> ofFiles;
-  return static_cast<double>(resident - ofFiles) * sysconf(_SC_PAGESIZE) / 1e6;
+  long total = 0, resident = 0, fileBacked = 0;
+  std::ifstream("/proc/self/statm") >> total >> resident >> fileBacked;
+  return static_cast<double>(resident - fileBacked) * sysconf(_SC_PAGESIZE) / 1e6;
 }
 
 double GetProcessorSeconds() {
@@ -305,10 +305,10 @@ class Day {
     host_.SendCommand("splitscreen", {{"mode", kSixtyFourWindows}});
   }
 
-  void Run(std::chrono::minutes duration, std::FILE* figures) {
+  void Run(std::chrono::minutes duration, std::FILE* results) {
     for (int window = 0; window < kWindows; ++window) Show(window, GetUsualCamera(window));
     std::fprintf(
-        figures,
+        results,
         "minute  moving  of  answer ms  cores  threads  descriptors   MB  files  broken\n");
     const auto end = Clock::now() + duration;
     for (int minute = 1; Clock::now() < end; ++minute) {
@@ -327,19 +327,20 @@ class Day {
       RestoreNormalView();
       const int moving = CountMovingWindows();
       const PlaybackResult played = PlayRecordings();
-      std::fprintf(figures, "%6d  %6d  %2d  %9.0f  %5.2f  %7d  %11d  %3.0f  %5d  %6d\n", minute,
+      std::fprintf(results, "%6d  %6d  %2d  %9.0f  %5.2f  %7d  %11d  %3.0f  %5d  %6d\n", minute,
                    moving, kWindows, slowestMs_, cores, CountEntries("/proc/self/task"),
                    CountEntries("/proc/self/fd"), GetUsedMegabytes(), played.files, played.broken);
-      std::fflush(figures);
+      std::fflush(results);
     }
     std::filesystem::remove(folder_ + "/picture.png");
-    std::error_code hasBrokenFiles;
-    std::filesystem::remove(folder_, hasBrokenFiles);
+    // This fails if the folder contains broken files, which are kept.
+    std::error_code ignoredError;
+    std::filesystem::remove(folder_, ignoredError);
   }
 
   void ConnectOften(int count, std::chrono::seconds limit, std::string_view name,
-                    std::FILE* figures) {
-    std::fprintf(figures, "connects  threads  descriptors  MB  camera\n");
+                    std::FILE* results) {
+    std::fprintf(results, "connects  threads  descriptors  MB  camera\n");
     for (size_t camera = 0; camera < cameras_.size(); ++camera) {
       // Skip the other direct cameras, which are of the same kinds as the first two.
       if (camera > 1 && camera < kDirectCameras) continue;
@@ -351,10 +352,10 @@ class Day {
       int connects = 0;
       while (connects < count && Clock::now() < end) connects += ConnectAll(camera);
       const Usage after = MeasureUsageAtRest();
-      std::fprintf(figures, "%8d  %+7d  %+11d  %+.1f  %s\n", connects,
+      std::fprintf(results, "%8d  %+7d  %+11d  %+.1f  %s\n", connects,
                    after.threads - before.threads, after.descriptors - before.descriptors,
                    after.megabytes - before.megabytes, cameras_[camera]->Address().c_str());
-      std::fflush(figures);
+      std::fflush(results);
     }
   }
 
@@ -374,12 +375,12 @@ class Day {
 
   // Connects windows to the camera and disconnects them again. Returns how many have shown a
   // picture.
-  int ConnectAll(size_t camera, base::milliseconds stay = 0s) {
+  int ConnectAll(size_t camera, base::milliseconds duration = 0s) {
     const int windows = cameras_[camera]->AcceptsManyClients() ? 16 : 1;
     firstFrames_ = 0;
     for (int window = 0; window < windows; ++window) Show(window, camera);
     host_.RunUntil([&] { return firstFrames_ == windows; }, 20s);
-    host_.RunUntil([] { return false; }, stay);
+    host_.RunUntil([] { return false; }, duration);
     for (int window = 0; window < windows; ++window) Disconnect(window);
     return firstFrames_;
   }
@@ -415,9 +416,9 @@ class Day {
     host_.SendCommand(
         "connectvideo",
         {{"connstr", cameras_[camera]->Address()}, {"verify", "admin:pw"}, {"winindex", window}});
-    Window& to = windows_[window];
-    to.camera = camera;
-    to.isRecording = false;
+    Window& state = windows_[window];
+    state.camera = camera;
+    state.isRecording = false;
     // Handle the event "OnBeforeConnect" now. It contains the connection's handle, which the next
     // commands for this window need.
     host_.RunDueTasks();
@@ -446,7 +447,7 @@ class Day {
 
   void DoSomethingRandom() {
     const int window = Random(kWindows);
-    Window& at = windows_[window];
+    Window& state = windows_[window];
     Camera& camera = *cameras_[Random(static_cast<int>(cameras_.size()))];
     switch (Random(12)) {
       case 0:
@@ -465,32 +466,32 @@ class Day {
         break;
       case 5:
         host_.SendCommand("changestreammode",
-                          {{"conn", at.conn}, {"winindex", window}, {"streamid", Random(2)}});
+                          {{"conn", state.conn}, {"winindex", window}, {"streamid", Random(2)}});
         break;
       case 6:
         host_.SendCommand("searchrecord",
-                          {{"conn", at.conn}, {"starttime", kStart}, {"endtime", kStart + 600}});
+                          {{"conn", state.conn}, {"starttime", kStart}, {"endtime", kStart + 600}});
         break;
       case 7:
-        host_.SendCommand("startplayback", {{"conn", at.conn},
+        host_.SendCommand("startplayback", {{"conn", state.conn},
                                             {"winIndex", window},
                                             {"starttime", kStart},
                                             {"endtime", kStart + 600}});
         break;
       case 8:
-        host_.SendCommand("senddata", {{"conn", at.conn}, {"data", "{}"}});
-        host_.SendCommand("ptzctrl", {{"conn", at.conn}, {"type", 3}});
+        host_.SendCommand("senddata", {{"conn", state.conn}, {"data", "{}"}});
+        host_.SendCommand("ptzctrl", {{"conn", state.conn}, {"type", 3}});
         break;
       case 9:
-        at.isRecording = !at.isRecording;
-        host_.SendCommand(at.isRecording ? "startrecord" : "stoprecord",
-                          {{"conn", at.conn},
+        state.isRecording = !state.isRecording;
+        host_.SendCommand(state.isRecording ? "startrecord" : "stoprecord",
+                          {{"conn", state.conn},
                            {"filename", folder_ + "/" + std::to_string(recordings_++) +
                                             (Random(2) == 0 ? ".mov" : ".avi")}});
         break;
       case 10:
         host_.SendCommand("capturepicture",
-                          {{"conn", at.conn}, {"filename", folder_ + "/picture.png"}});
+                          {{"conn", state.conn}, {"filename", folder_ + "/picture.png"}});
         host_.SendCommand("switchmode", {{"winIndex", window}, {"mode", Random(10)}});
         break;
       case 11: {
@@ -597,7 +598,7 @@ class Day {
   Clock::time_point requestTime_;
   double slowestMs_ = 0;
   browser::Host host_{
-      {.size = kView, .onEvent = [this](const browser::Event& event) { HandleEvent(event); }}};
+      {.size = kEmbedSize, .onEvent = [this](const browser::Event& event) { HandleEvent(event); }}};
 };
 
 }  // namespace
@@ -605,16 +606,16 @@ class Day {
 int main(int argc, char* argv[]) {
   // Parts of the plug-in log to standard output. Redirect this to standard error, and keep the
   // original standard output for the results.
-  std::FILE* const figures = fdopen(dup(STDOUT_FILENO), "w");
+  std::FILE* const results = fdopen(dup(STDOUT_FILENO), "w");
   dup2(STDERR_FILENO, STDOUT_FILENO);
-  const auto number = [&](int at, int otherwise) {
-    return argc > at ? std::atoi(argv[at]) : otherwise;
+  const auto getNumber = [&](int index, int defaultValue) {
+    return argc > index ? std::atoi(argv[index]) : defaultValue;
   };
   if (argc > 1 && argv[1] == std::string_view("connects")) {
-    Day(1).ConnectOften(number(2, 1000), std::chrono::seconds(number(3, 600)),
-                        argc > 4 ? argv[4] : "", figures);
+    Day(1).ConnectOften(getNumber(2, 1000), std::chrono::seconds(getNumber(3, 600)),
+                        argc > 4 ? argv[4] : "", results);
   } else {
-    Day(number(2, 1)).Run(std::chrono::minutes(number(1, 30)), figures);
+    Day(getNumber(2, 1)).Run(std::chrono::minutes(getNumber(1, 30)), results);
   }
-  std::fclose(figures);
+  std::fclose(results);
 }

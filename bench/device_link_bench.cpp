@@ -22,10 +22,10 @@ using device_link::bubble::PacketReader;
 
 constexpr size_t kFrameSize = 64 * 1024;
 constexpr uint64_t kBytesPerRound = 64 << 20;
-constexpr std::chrono::seconds kLimit{10};
+constexpr std::chrono::seconds kTimeout{10};
 
 void Send(int fd, const std::string& bytes) {
-  base::SendAll(fd, bytes.data(), bytes.size(), kLimit);
+  base::SendAll(fd, bytes.data(), bytes.size(), kTimeout);
 }
 
 // A simulated camera that sends the same frame repeatedly, as fast as the client receives it.
@@ -66,8 +66,8 @@ class FloodingCamera {
 
     PacketReader reader;
     for (;;) {
-      const auto room = reader.GetReceiveBuffer();
-      const ssize_t count = recv(peer.fd(), room.data(), room.size(), 0);
+      const auto buffer = reader.GetReceiveBuffer();
+      const ssize_t count = recv(peer.fd(), buffer.data(), buffer.size(), 0);
       if (count <= 0) return;
       const auto packet = reader.AddReceivedBytes(count);
       if (!packet) continue;
@@ -83,7 +83,7 @@ class FloodingCamera {
     payload += std::string("\x02\0", 2) + std::string(kFrameSize, 'f');
     const std::string frame =
         MakePacket(device_link::bubble::kLive, device_link::bubble::kData, payload);
-    while (base::SendAll(peer.fd(), frame.data(), frame.size(), kLimit)) {
+    while (base::SendAll(peer.fd(), frame.data(), frame.size(), kTimeout)) {
     }
   }
 
@@ -95,17 +95,18 @@ class FloodingCamera {
 
 void BareReceiveLoop(benchmark::State& state) {
   const FloodingCamera camera;
-  const base::Socket socket = base::ConnectTcp(camera.address(), kLimit);
+  const base::Socket socket = base::ConnectTcp(camera.address(), kTimeout);
   std::vector<char> buffer(kFrameSize);
   Send(socket.fd(), "GET");
-  for (size_t got = 0; got < 1024;) got += recv(socket.fd(), buffer.data(), 1024 - got, 0);
+  for (size_t receivedBytes = 0; receivedBytes < 1024;)
+    receivedBytes += recv(socket.fd(), buffer.data(), 1024 - receivedBytes, 0);
   Send(socket.fd(), MakePacket(device_link::bubble::kLive, device_link::bubble::kOpenStream));
 
   for (auto _ : state) {
-    for (uint64_t got = 0; got < kBytesPerRound;) {
+    for (uint64_t receivedBytes = 0; receivedBytes < kBytesPerRound;) {
       const ssize_t count = recv(socket.fd(), buffer.data(), buffer.size(), 0);
-      if (count <= 0) return state.SkipWithError("the camera has gone");
-      got += count;
+      if (count <= 0) return state.SkipWithError("the camera has closed the connection");
+      receivedBytes += count;
     }
   }
   state.SetBytesProcessed(state.iterations() * kBytesPerRound);

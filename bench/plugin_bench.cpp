@@ -28,7 +28,7 @@ constexpr int kCameras = kColumns * kColumns;
 constexpr int kSixteenWindows = 6;  // the number of the split layout with 16 windows
 constexpr int kPicturesPerSecond = 25;
 constexpr std::chrono::seconds kDuration{10};
-const pp::Size kView(1280, 720);
+const pp::Size kEmbedSize(1280, 720);
 
 test_support::VideoOptions MakeVideoOptions() {
   test_support::VideoOptions video;
@@ -88,7 +88,7 @@ double MeasureIdleCorePercent(browser::Host& host) {
 int main() {
   // Parts of the plug-in log to standard output. Redirect this to standard error, and keep the
   // original standard output for the results.
-  std::FILE* const figures = fdopen(dup(STDOUT_FILENO), "w");
+  std::FILE* const results = fdopen(dup(STDOUT_FILENO), "w");
   dup2(STDERR_FILENO, STDOUT_FILENO);
 
   const test_support::VideoOptions video = MakeVideoOptions();
@@ -98,12 +98,12 @@ int main() {
 
   Clock::time_point requestTime;
   std::vector<double> answerMs;
-  browser::Host host({.size = kView, .onEvent = [&](const browser::Event& event) {
+  browser::Host host({.size = kEmbedSize, .onEvent = [&](const browser::Event& event) {
                         if (event.Name() != "onGetcuriseselectIndex") return;
                         answerMs.push_back(Milliseconds(Clock::now() - requestTime).count());
                       }});
   host.SendCommand("splitscreen", {{"mode", kSixteenWindows}});
-  const double restPercent = MeasureIdleCorePercent(host);
+  const double idlePercent = MeasureIdleCorePercent(host);
   for (int i = 0; i < kCameras; ++i) {
     Camera& camera = *cameras[i];
     camera.firstFrame = std::async(std::launch::async, [&camera] {
@@ -144,10 +144,10 @@ int main() {
       if (frame < 0 || frame == std::exchange(cameras[i]->shownFrame, frame)) continue;
       ++cameras[i]->shownPictures;
       // The camera repeats its clip, so the age of a picture is known only within one repetition.
-      const double loop = 1000.0 * video.frames / kPicturesPerSecond;
+      const double clipMs = 1000.0 * video.frames / kPicturesPerSecond;
       const double age =
           Milliseconds(now - firstFrames[i]).count() - 1000.0 * frame / kPicturesPerSecond;
-      delayMs.push_back(std::fmod(age, loop));
+      delayMs.push_back(std::fmod(age, clipMs));
     }
   }
   const double seconds = Milliseconds(Clock::now() - start).count() / 1000;
@@ -155,19 +155,19 @@ int main() {
   page.request_stop();
   page.join();
 
-  std::fprintf(figures, "%d cameras of %dx%d at %d pictures a second in %dx%d, for %.0f s\n",
-               kCameras, video.width, video.height, kPicturesPerSecond, kView.width(),
-               kView.height(), seconds);
-  std::fprintf(figures, "draws a second:                      %6.1f\n", draws / seconds);
-  std::fprintf(figures, "pictures a second, by window:       ");
+  std::fprintf(results, "%d cameras of %dx%d at %d pictures a second in %dx%d, for %.0f s\n",
+               kCameras, video.width, video.height, kPicturesPerSecond, kEmbedSize.width(),
+               kEmbedSize.height(), seconds);
+  std::fprintf(results, "draws a second:                      %6.1f\n", draws / seconds);
+  std::fprintf(results, "pictures a second, by window:       ");
   for (const auto& camera : cameras) {
-    std::fprintf(figures, " %.1f", camera->shownPictures / seconds);
+    std::fprintf(results, " %.1f", camera->shownPictures / seconds);
   }
-  std::fprintf(figures, "\nfrom the camera to the surface, ms:  %6.1f (median)\n", Median(delayMs));
+  std::fprintf(results, "\nfrom the camera to the surface, ms:  %6.1f (median)\n", Median(delayMs));
   const double slowest = answerMs.empty() ? 0 : std::ranges::max(answerMs);
-  std::fprintf(figures, "an answer to the page, ms:           %6.1f (median), %.1f (slowest)\n",
+  std::fprintf(results, "an answer to the page, ms:           %6.1f (median), %.1f (slowest)\n",
                Median(answerMs), slowest);
-  std::fprintf(figures, "processor time, cameras included:    %6.1f %% of a core\n",
+  std::fprintf(results, "processor time, cameras included:    %6.1f %% of a core\n",
                100 * processorSeconds / seconds);
-  std::fprintf(figures, "before, with nothing to show:        %6.1f %% of a core\n", restPercent);
+  std::fprintf(results, "before, with nothing to show:        %6.1f %% of a core\n", idlePercent);
 }

@@ -77,17 +77,17 @@ BENCHMARK_CAPTURE(TwoLenses, new_picture, true)->Unit(benchmark::kMicrosecond);
 
 // Measures two ways to draw a decoded picture in a small window: the picture is converted to RGBA
 // before it is uploaded, or its YUV planes are uploaded and the shader converts them.
-void VideoPicture(benchmark::State& state, bool planes, bool newPictures) {
+void VideoPicture(benchmark::State& state, bool uploadsPlanes, bool newPictures) {
   constexpr int kWidth = 1920, kHeight = 1080;
   const test_support::GlContext context(320, 180);
-  const std::vector<uint8_t> y(kWidth * kHeight, 100), colour(y.size() / 4, 90);
+  const std::vector<uint8_t> y(kWidth * kHeight, 100), chroma(y.size() / 4, 90);
   std::vector<uint8_t> rgba(4 * y.size());
   NormalPlay quad(2.1f, 1920 / 1080.0f);
   const auto load = [&] {
-    if (planes) {
-      quad.LoadTexture({kWidth, kHeight, {y.data(), colour.data(), colour.data()}});
+    if (uploadsPlanes) {
+      quad.LoadTexture({kWidth, kHeight, {y.data(), chroma.data(), chroma.data()}});
     } else {
-      media::ConvertYv12ToRgba(y.data(), colour.data(), colour.data(), kWidth, kWidth / 2, kWidth,
+      media::ConvertYv12ToRgba(y.data(), chroma.data(), chroma.data(), kWidth, kWidth / 2, kWidth,
                                kHeight, rgba.data());
       quad.LoadTexture(kWidth, kHeight, GL_RGBA, rgba.data());
     }

@@ -39,10 +39,10 @@ double MeasureSpeedForOneSecond(const std::atomic<uint64_t>& bytes) {
 
 // Returns the number of bytes per second when it doesn't increase any more. Streams begin slowly.
 double MeasureSteadySpeed(const std::atomic<uint64_t>& bytes) {
-  constexpr int kMostSeconds = 15;
+  constexpr int kMaxSeconds = 15;
   double best = MeasureSpeedForOneSecond(bytes);
   int sinceBest = 0;
-  for (int second = 1; second < kMostSeconds && sinceBest < 3; ++second) {
+  for (int second = 1; second < kMaxSeconds && sinceBest < 3; ++second) {
     const double speed = MeasureSpeedForOneSecond(bytes);
     sinceBest = speed > best * 1.05 ? 0 : sinceBest + 1;
     best = std::max(best, speed);
@@ -52,8 +52,8 @@ double MeasureSteadySpeed(const std::atomic<uint64_t>& bytes) {
 
 double MeasureSockets(size_t datagramsAtOnce) {
   base::UdpSocket in, out;
-  const int room = 4 << 20;
-  setsockopt(out.fd(), SOL_SOCKET, SO_SNDBUF, &room, sizeof room);
+  const int bufferSize = 4 << 20;
+  setsockopt(out.fd(), SOL_SOCKET, SO_SNDBUF, &bufferSize, sizeof bufferSize);
   const int size = kDatagram;
   if (datagramsAtOnce > 1) setsockopt(out.fd(), SOL_UDP, UDP_SEGMENT, &size, sizeof size);
   const sockaddr_in to = LocalAddress(in.port());
@@ -64,18 +64,18 @@ double MeasureSockets(size_t datagramsAtOnce) {
     while (!stop) out.Send(data, to);
   });
   std::thread receiver([&] {
-    constexpr size_t kMost = 64;
-    std::vector<std::string> data(kMost, std::string(2048, '\0'));
-    std::vector<iovec> places(kMost);
-    std::vector<mmsghdr> datagrams(kMost);
-    for (size_t i = 0; i < kMost; ++i) {
-      places[i] = {data[i].data(), data[i].size()};
-      datagrams[i].msg_hdr.msg_iov = &places[i];
+    constexpr size_t kMaxDatagrams = 64;
+    std::vector<std::string> data(kMaxDatagrams, std::string(2048, '\0'));
+    std::vector<iovec> buffers(kMaxDatagrams);
+    std::vector<mmsghdr> datagrams(kMaxDatagrams);
+    for (size_t i = 0; i < kMaxDatagrams; ++i) {
+      buffers[i] = {data[i].data(), data[i].size()};
+      datagrams[i].msg_hdr.msg_iov = &buffers[i];
       datagrams[i].msg_hdr.msg_iovlen = 1;
     }
     while (!stop) {
       if (!base::WaitUntilReadable(in.fd(), milliseconds(50))) continue;
-      const int count = recvmmsg(in.fd(), datagrams.data(), datagramsAtOnce > 1 ? kMost : 1,
+      const int count = recvmmsg(in.fd(), datagrams.data(), datagramsAtOnce > 1 ? kMaxDatagrams : 1,
                                  MSG_DONTWAIT, nullptr);
       if (count > 0) bytes += count * kPayload;
     }
@@ -100,9 +100,9 @@ IRivaRoz* OpenEndpoint(IRivaRoz* endpoint, Counter& counter) {
 }
 
 double MeasureStreams(IRivaRoz* (*create)(), int count) {
-  Counter ears[2];
-  IRivaRoz* const server = OpenEndpoint(create(), ears[0]);
-  IRivaRoz* const client = OpenEndpoint(create(), ears[1]);
+  Counter counters[2];
+  IRivaRoz* const server = OpenEndpoint(create(), counters[0]);
+  IRivaRoz* const client = OpenEndpoint(create(), counters[1]);
   const uint16_t port = ntohs(reinterpret_cast<sockaddr_in*>(server->GetLocalAddr())->sin_port);
   std::vector<std::thread> senders;
   for (int i = 0; i < count; ++i) {
@@ -117,7 +117,7 @@ double MeasureStreams(IRivaRoz* (*create)(), int count) {
       }
     });
   }
-  const double speed = MeasureSteadySpeed(ears[0].bytes);
+  const double speed = MeasureSteadySpeed(counters[0].bytes);
   client->Dettach();
   for (std::thread& sender : senders) sender.join();
   client->Destroy();
@@ -127,17 +127,17 @@ double MeasureStreams(IRivaRoz* (*create)(), int count) {
 
 }  // namespace
 
-int main(int count, char** arguments) {
+int main(int argc, char** argv) {
   // Keep one endpoint of each version open, because the settings are lost with the last endpoint.
-  IRivaRoz* const keepers[] = {CreateRivaRoz(), RUX2::CreateRivaRoz()};
+  IRivaRoz* const openEndpoints[] = {CreateRivaRoz(), RUX2::CreateRivaRoz()};
   GetRuxGlobalCfg()->logSilent = RUX2::GetRuxGlobalCfg()->logSilent = 1;
-  const int rounds = count > 1 ? atoi(arguments[1]) : 3;
-  const std::string_view name = count > 2 ? arguments[2] : "";
+  const int rounds = argc > 1 ? atoi(argv[1]) : 3;
+  const std::string_view name = argc > 2 ? argv[2] : "";
   struct {
     const char* name;
     std::function<double()> measure;
     std::vector<double> speeds = {};
-  } lines[] = {
+  } measurements[] = {
       {"sockets, UDP_SEGMENT", [] { return MeasureSockets(62); }},
       {"sockets, one by one", [] { return MeasureSockets(1); }},
       {"version 1, 1 stream", [] { return MeasureStreams(CreateRivaRoz, 1); }},
@@ -146,17 +146,18 @@ int main(int count, char** arguments) {
       {"version 2, 16 streams", [] { return MeasureStreams(RUX2::CreateRivaRoz, 16); }},
   };
   for (int round = 0; round < rounds; ++round) {
-    for (auto& line : lines) {
-      if (std::string_view(line.name).starts_with(name)) line.speeds.push_back(line.measure());
+    for (auto& measurement : measurements) {
+      if (std::string_view(measurement.name).starts_with(name))
+        measurement.speeds.push_back(measurement.measure());
     }
   }
-  double whole = 0;
-  for (auto& line : lines) {
-    if (line.speeds.empty()) continue;
-    std::ranges::sort(line.speeds);
-    const double median = line.speeds[line.speeds.size() / 2];
-    if (whole == 0) whole = median;
-    printf("%-22s %5.0f MB/s  %.2f\n", line.name, median / 1e6, median / whole);
+  double referenceSpeed = 0;
+  for (auto& measurement : measurements) {
+    if (measurement.speeds.empty()) continue;
+    std::ranges::sort(measurement.speeds);
+    const double median = measurement.speeds[measurement.speeds.size() / 2];
+    if (referenceSpeed == 0) referenceSpeed = median;
+    printf("%-22s %5.0f MB/s  %.2f\n", measurement.name, median / 1e6, median / referenceSpeed);
   }
-  for (IRivaRoz* const keeper : keepers) keeper->Destroy();
+  for (IRivaRoz* const endpoint : openEndpoints) endpoint->Destroy();
 }

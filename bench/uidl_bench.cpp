@@ -68,11 +68,11 @@ double MeasureReliableStream(PlainDevice& device) {
   const PlainDevice::Client client = device.ConnectClient();
   std::atomic<bool> stop = false;
   std::atomic<uint64_t> bytes = 0;
-  std::thread end([&] {
+  std::thread deviceThread([&] {
     while (!stop) {
-      constexpr size_t kHeads = 48;
-      const auto message = device.Receive(Clock::now() + milliseconds(50), kHeads);
-      if (!message || message->size() < kHeads || (*message)[8] != 7) continue;
+      constexpr size_t kHeaderSize = 48;
+      const auto message = device.Receive(Clock::now() + milliseconds(50), kHeaderSize);
+      if (!message || message->size() < kHeaderSize || (*message)[8] != 7) continue;
       std::string packet = message->substr(28, 20);
       const char type = packet[4];
       if (type != 1 && type != 2) continue;
@@ -96,7 +96,7 @@ double MeasureReliableStream(PlainDevice& device) {
     channel.AbortStream();
   }
   stop = true;
-  end.join();
+  deviceThread.join();
   return result;
 }
 

@@ -7,7 +7,7 @@
 
 namespace {
 
-std::string Kind(const pp::Var& value) {
+std::string DescribeValue(const pp::Var& value) {
   if (value.is_bool()) return value.AsBool() ? "true" : "false";
   if (value.is_int()) return "int " + std::to_string(value.AsInt());
   if (value.is_double()) return "double " + std::to_string(value.AsDouble());
@@ -63,8 +63,8 @@ void ColourInstance::Paint(int32_t result) {
   glClear(GL_COLOR_BUFFER_BIT);
   glEnable(GL_SCISSOR_TEST);
   glScissor(0, size_.height() / 2, size_.width(), size_.height());
-  const auto part = [this](const char* name) { return colour_.Get(name).AsInt() / 255.f; };
-  glClearColor(part("red"), part("green"), part("blue"), 0);
+  const auto getChannel = [this](const char* name) { return colour_.Get(name).AsInt() / 255.f; };
+  glClearColor(getChannel("red"), getChannel("green"), getChannel("blue"), 0);
   glClear(GL_COLOR_BUFFER_BIT);
   graphics->SwapBuffers(callbacks_.NewCallback(&ColourInstance::Paint));
 }
@@ -97,11 +97,11 @@ void ColourInstance::HandleMessage(const pp::Var& message) {
     std::printf("%s\n", text.c_str());
     LogToConsole(PP_LOGLEVEL_LOG, text);
   } else if (command == "kinds") {
-    std::string kinds = R"({"cmd":"OnKinds")";
+    std::string description = R"({"cmd":"OnKinds")";
     for (const auto& [key, value] : arguments.entries()) {
-      if (key != "command") kinds += ",\"" + key + "\":\"" + Kind(value) + "\"";
+      if (key != "command") description += ",\"" + key + "\":\"" + DescribeValue(value) + "\"";
     }
-    PostMessage(kinds + "}");
+    PostMessage(description + "}");
   } else {
     LogToConsole(PP_LOGLEVEL_ERROR, "There is no such command.");
   }

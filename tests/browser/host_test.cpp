@@ -22,8 +22,8 @@ constexpr Colour kBlack;
 constexpr Colour kRed{255, 0, 0};
 constexpr Colour kGreen{0, 255, 0};
 
-const std::vector<int32_t> kSmall = {PP_GRAPHICS3DATTRIB_WIDTH, 16, PP_GRAPHICS3DATTRIB_HEIGHT, 16,
-                                     PP_GRAPHICS3DATTRIB_NONE};
+const std::vector<int32_t> kSmallContext = {
+    PP_GRAPHICS3DATTRIB_WIDTH, 16, PP_GRAPHICS3DATTRIB_HEIGHT, 16, PP_GRAPHICS3DATTRIB_NONE};
 
 TEST(Host, ShowsWhatThePluginDraws) {
   Host host({.size = {101, 60}});
@@ -77,17 +77,17 @@ TEST(Host, SwapFinishesLaterAndASecondSwapFailsMeanwhile) {
   Host host({.size = {64, 64}});
   pp::Instance* instance = ColourInstance::all.front();
   std::vector<int32_t> results;
-  const auto note = [&](int32_t result) { results.push_back(result); };
+  const auto addResult = [&](int32_t result) { results.push_back(result); };
 
-  auto context = std::make_unique<pp::Graphics3D>(instance, kSmall.data());
-  context->SwapBuffers(note);
-  context->SwapBuffers(note);
+  auto context = std::make_unique<pp::Graphics3D>(instance, kSmallContext.data());
+  context->SwapBuffers(addResult);
+  context->SwapBuffers(addResult);
   EXPECT_THAT(results, IsEmpty());
   ASSERT_TRUE(host.RunUntil([&] { return results.size() == 2; }));
   EXPECT_THAT(results, UnorderedElementsAre(PP_ERROR_INPROGRESS, PP_OK));
 
   results.clear();
-  context->SwapBuffers(note);
+  context->SwapBuffers(addResult);
   context.reset();
   EXPECT_THAT(results, IsEmpty());
   host.RunDueTasks();
@@ -104,40 +104,41 @@ TEST(Host, LimitsThePictureRate) {
 TEST(Host, WithoutAContextGlDoesNothingAndSwapsFail) {
   Host host({.size = {64, 64}});
   pp::Instance* instance = ColourInstance::all.front();
-  const int32_t withDepth[] = {PP_GRAPHICS3DATTRIB_DEPTH_SIZE, 24, PP_GRAPHICS3DATTRIB_WIDTH, 16,
-                               PP_GRAPHICS3DATTRIB_HEIGHT,     16, PP_GRAPHICS3DATTRIB_NONE};
-  pp::Graphics3D none(instance, withDepth);
-  EXPECT_EQ(none.pp_resource(), 0);
-  EXPECT_FALSE(instance->BindGraphics(none));
+  const int32_t unsupportedAttributes[] = {
+      PP_GRAPHICS3DATTRIB_DEPTH_SIZE, 24, PP_GRAPHICS3DATTRIB_WIDTH, 16,
+      PP_GRAPHICS3DATTRIB_HEIGHT,     16, PP_GRAPHICS3DATTRIB_NONE};
+  pp::Graphics3D invalidContext(instance, unsupportedAttributes);
+  EXPECT_EQ(invalidContext.pp_resource(), 0);
+  EXPECT_FALSE(instance->BindGraphics(invalidContext));
 
-  glSetCurrentContextPPAPI(none.pp_resource());
+  glSetCurrentContextPPAPI(invalidContext.pp_resource());
   EXPECT_EQ(glGetString(GL_VERSION), nullptr);
   glClear(GL_COLOR_BUFFER_BIT);
   EXPECT_EQ(glCreateShader(GL_VERTEX_SHADER), 0u);
 
   int32_t result = PP_OK;
-  none.SwapBuffers([&](int32_t swapResult) { result = swapResult; });
+  invalidContext.SwapBuffers([&](int32_t swapResult) { result = swapResult; });
   host.RunDueTasks();
   EXPECT_EQ(result, PP_ERROR_FAILED);
 }
 
 TEST(Host, CallbacksRunLaterInOrderAndNotAfterTheirFactoryIsDestroyed) {
   struct Listener {
-    void Note(int32_t value) { values.push_back(value); }
+    void AddValue(int32_t value) { values.push_back(value); }
     std::vector<int32_t> values;
   };
   Host host;
   Listener listener;
   auto callbacks = std::make_unique<pp::CompletionCallbackFactory<Listener>>(&listener);
   pp::Core* core = pp::Module::Get()->core();
-  core->CallOnMainThread(20, callbacks->NewCallback(&Listener::Note), 3);
-  core->CallOnMainThread(0, callbacks->NewCallback(&Listener::Note), 1);
-  core->CallOnMainThread(0, callbacks->NewCallback(&Listener::Note), 2);
+  core->CallOnMainThread(20, callbacks->NewCallback(&Listener::AddValue), 3);
+  core->CallOnMainThread(0, callbacks->NewCallback(&Listener::AddValue), 1);
+  core->CallOnMainThread(0, callbacks->NewCallback(&Listener::AddValue), 2);
   EXPECT_THAT(listener.values, IsEmpty());
   ASSERT_TRUE(host.RunUntil([&] { return listener.values.size() == 3; }));
   EXPECT_THAT(listener.values, ElementsAre(1, 2, 3));
 
-  core->CallOnMainThread(0, callbacks->NewCallback(&Listener::Note), 4);
+  core->CallOnMainThread(0, callbacks->NewCallback(&Listener::AddValue), 4);
   callbacks.reset();
   host.RunDueTasks();
   EXPECT_EQ(listener.values.size(), 3u);
@@ -159,22 +160,22 @@ TEST(Host, EventsFromTheSameThreadKeepTheirOrder) {
   }
   for (std::thread& thread : threads) thread.join();
 
-  std::vector<int> next(kThreads);
+  std::vector<int> eventCounts(kThreads);
   for (const browser::Event& event : host.TakeEvents()) {
-    EXPECT_EQ(event.values.Get("i").AsInt(), next.at(event.values.Get("thread").AsInt())++);
+    EXPECT_EQ(event.values.Get("i").AsInt(), eventCounts.at(event.values.Get("thread").AsInt())++);
   }
-  EXPECT_THAT(next, testing::Each(kEvents));
+  EXPECT_THAT(eventCounts, testing::Each(kEvents));
 }
 
 TEST(Host, TextsOfARemovedEmbedAreDropped) {
   Host host;
   host.CreateEmbed();
   ColourInstance* instance = ColourInstance::all.back();
-  pp::Instance late(instance->pp_instance());
+  pp::Instance copy(instance->pp_instance());
   instance->PostMessage("posted just before");
   host.DestroyEmbed(1);
-  late.PostMessage("posted afterwards");
-  late.LogToConsole(PP_LOGLEVEL_LOG, "logged afterwards");
+  copy.PostMessage("posted afterwards");
+  copy.LogToConsole(PP_LOGLEVEL_LOG, "logged afterwards");
   EXPECT_THAT(host.TakeEvents(), IsEmpty());
   EXPECT_THAT(host.TakeConsoleLines(), IsEmpty());
 }

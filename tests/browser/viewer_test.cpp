@@ -21,7 +21,7 @@ std::string ReadFile(const std::string& path) {
   return {std::istreambuf_iterator<char>(file), {}};
 }
 
-std::vector<std::string> Lines(const std::string& text) {
+std::vector<std::string> SplitIntoLines(const std::string& text) {
   std::vector<std::string> lines;
   for (size_t start = 0, end; (end = text.find('\n', start)) != std::string::npos;
        start = end + 1) {
@@ -40,27 +40,27 @@ class Viewer : public testing::Test {
     std::ofstream input(folder_ + "/in");
     for (const std::string& line : script) input << line << "\n";
     input.close();
-    return RunOn("cat " + folder_ + "/in");
+    return RunWithInputFrom("cat " + folder_ + "/in");
   }
 
   // Runs the viewer, which reads the output of a shell command as its script. Returns the lines of
   // the viewer's standard output.
-  std::vector<std::string> RunOn(const std::string& scriptCommand) {
-    EXPECT_TRUE(Start(COLOUR_MODULE, scriptCommand));
-    return Lines(ReadFile(folder_ + "/out"));
+  std::vector<std::string> RunWithInputFrom(const std::string& scriptCommand) {
+    EXPECT_TRUE(RunPlugin(COLOUR_MODULE, scriptCommand));
+    return SplitIntoLines(ReadFile(folder_ + "/out"));
   }
 
-  bool Start(const std::string& plugin, const std::string& scriptCommand) const {
+  bool RunPlugin(const std::string& plugin, const std::string& scriptCommand) const {
     const std::string command = "(" + scriptCommand +
                                 ") | " VIEWER " --offscreen --size 64x48 --plugin " + plugin +
                                 " >" + folder_ + "/out 2>" + folder_ + "/errors";
     return std::system(command.c_str()) == 0;
   }
 
-  std::string Errors() const { return ReadFile(folder_ + "/errors"); }
+  std::string ReadErrors() const { return ReadFile(folder_ + "/errors"); }
 
   // Returns the red, green and blue of a pixel in a picture file, which FFmpeg reads.
-  std::string Pixel(const std::string& path, int x, int y) const {
+  std::string ReadPixel(const std::string& path, int x, int y) const {
     const std::string crop = "crop=1:1:" + std::to_string(x) + ":" + std::to_string(y);
     const std::string command = "ffmpeg -loglevel error -i " + path + " -vf " + crop +
                                 " -f rawvideo -pix_fmt rgb24 " + folder_ + "/pixel -y";
@@ -99,20 +99,21 @@ TEST_F(Viewer, WritesOnlyEventsAndAnswersToStandardOutput) {
           R"({"cmd":"OnInput","type":2,"button":0,"x":3,"y":4,"delta":0})", HasSubstr("delta"),
           R"({"cmd":"OnInput","type":5,"button":0,"x":0,"y":0,"delta":-1})"));
   EXPECT_THAT(ReadFile(folder_ + "/out"), Not(HasSubstr("secret")));
-  EXPECT_THAT(Errors(), HasSubstr("printed by the plug-in"));
-  EXPECT_THAT(Errors(), Not(HasSubstr("secret")));
+  EXPECT_THAT(ReadErrors(), HasSubstr("printed by the plug-in"));
+  EXPECT_THAT(ReadErrors(), Not(HasSubstr("secret")));
 }
 
 TEST_F(Viewer, WaitsForInputThatArrivesLate) {
-  EXPECT_THAT(RunOn(R"(sleep 1; echo '{"command":"echo","text":"at last"}')"),
+  EXPECT_THAT(RunWithInputFrom(R"(sleep 1; echo '{"command":"echo","text":"at last"}')"),
               ElementsAre("at last"));
 }
 
 TEST_F(Viewer, ReportsInOneLineWhichPluginCantBeLoaded) {
   for (const auto& [plugin, problem] :
        {std::pair{"/no/plugin.so", "/no/plugin.so"}, {"libbrowser.so", "PPP_InitializeModule"}}) {
-    EXPECT_FALSE(Start(plugin, "true"));
-    EXPECT_THAT(Lines(Errors()), ElementsAre(AllOf(HasSubstr(plugin), HasSubstr(problem))));
+    EXPECT_FALSE(RunPlugin(plugin, "true"));
+    EXPECT_THAT(SplitIntoLines(ReadErrors()),
+                ElementsAre(AllOf(HasSubstr(plugin), HasSubstr(problem))));
   }
 }
 
@@ -128,9 +129,9 @@ TEST_F(Viewer, SavesTheEmbedsNextPicture) {
            R"({"host":"picture","path":"/no/such/folder/a.png"})"}),
       ElementsAre(R"({"host":"picture","path":")" + first + "\"}", HasSubstr("A resize needs"),
                   R"({"host":"picture","path":")" + second + "\"}", HasSubstr("/no/such/folder")));
-  EXPECT_EQ(Pixel(first, 63, 23), std::string("\xff\x80\0", 3));
-  EXPECT_EQ(Pixel(first, 63, 24), std::string(3, '\0'));
-  EXPECT_EQ(Pixel(second, 19, 49), std::string("\0\0\xff", 3));
+  EXPECT_EQ(ReadPixel(first, 63, 23), std::string("\xff\x80\0", 3));
+  EXPECT_EQ(ReadPixel(first, 63, 24), std::string(3, '\0'));
+  EXPECT_EQ(ReadPixel(second, 19, 49), std::string("\0\0\xff", 3));
 }
 
 TEST_F(Viewer, WaitAcceptsOneEventWithItsName) {

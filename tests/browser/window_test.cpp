@@ -23,19 +23,20 @@ constexpr browser::Colour kGreen{0, 255, 0};
 class VirtualDisplay {
  public:
   VirtualDisplay() {
-    int chosen[2];
-    if (pipe(chosen) != 0) return;
+    int numberPipe[2];
+    if (pipe(numberPipe) != 0) return;
     server_ = fork();
     if (server_ == 0) {
       prctl(PR_SET_PDEATHSIG, SIGTERM);  // ends the server even if the test is killed
-      dup2(chosen[1], STDOUT_FILENO);
+      dup2(numberPipe[1], STDOUT_FILENO);
       execlp("Xvfb", "Xvfb", "-displayfd", "1", "-screen", "0", "640x480x24", nullptr);
       _exit(127);
     }
-    close(chosen[1]);
+    close(numberPipe[1]);
     char number[16] = {};
-    if (read(chosen[0], number, sizeof(number) - 1) > 0) name_ = ":" + std::to_string(atoi(number));
-    close(chosen[0]);
+    if (read(numberPipe[0], number, sizeof(number) - 1) > 0)
+      name_ = ":" + std::to_string(atoi(number));
+    close(numberPipe[0]);
   }
 
   ~VirtualDisplay() {
@@ -107,14 +108,14 @@ class User {
     ::Window* children = nullptr;
     unsigned count = 0;
     XQueryTree(display_, Root(), &root, &parent, &children, &count);
-    ::Window shown = None;
+    ::Window visibleWindow = None;
     for (unsigned i = 0; i < count; ++i) {
       XWindowAttributes attributes;
       XGetWindowAttributes(display_, children[i], &attributes);
-      if (attributes.map_state == IsViewable) shown = children[i];
+      if (attributes.map_state == IsViewable) visibleWindow = children[i];
     }
     XFree(children);
-    return shown;
+    return visibleWindow;
   }
 
   void Send(XEvent& event) {

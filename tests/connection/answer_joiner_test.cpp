@@ -14,8 +14,8 @@ using namespace std::chrono_literals;
 // second.
 TEST(AnswerJoiner, DetectsTheEndOfEachAnswer) {
   const struct {
-    std::vector<std::string> pieces;
-    bool isWhole;
+    std::vector<std::string> fragments;
+    bool isComplete;
   } kAnswers[] = {
       {{"busy"}, true},
       {{" {}"}, true},
@@ -27,22 +27,22 @@ TEST(AnswerJoiner, DetectsTheEndOfEachAnswer) {
       {{"{" + std::string(1'000'000, ' ')}, true},
   };
   const base::Clock::time_point start;
-  for (const auto& [pieces, isWhole] : kAnswers) {
+  for (const auto& [fragments, isComplete] : kAnswers) {
     AnswerJoiner joiner;
-    int vcon = 0, other = 0;
+    int vcon = 0, otherVcon = 0;
     std::string text;
     std::optional<std::string> answer;
-    for (const std::string& piece : pieces) {
+    for (const std::string& fragment : fragments) {
       EXPECT_FALSE(answer) << text;
-      text += piece;
-      answer = joiner.JoinAnswerFragment(&vcon, piece, start);
-      joiner.JoinAnswerFragment(&other, "{", start + 1ms);
+      text += fragment;
+      answer = joiner.JoinAnswerFragment(&vcon, fragment, start);
+      joiner.JoinAnswerFragment(&otherVcon, "{", start + 1ms);
     }
-    EXPECT_EQ(answer.has_value(), isWhole) << text;
+    EXPECT_EQ(answer.has_value(), isComplete) << text;
     EXPECT_TRUE(joiner.TakeOverduePartialAnswers(start + 999ms).empty());
-    const auto unfinished = joiner.TakeOverduePartialAnswers(start + 1s);
-    ASSERT_EQ(unfinished.size(), isWhole ? 0 : 1) << text;
-    EXPECT_EQ(isWhole ? *answer : unfinished[0].text, text);
+    const auto partialAnswers = joiner.TakeOverduePartialAnswers(start + 1s);
+    ASSERT_EQ(partialAnswers.size(), isComplete ? 0 : 1) << text;
+    EXPECT_EQ(isComplete ? *answer : partialAnswers[0].text, text);
   }
 }
 

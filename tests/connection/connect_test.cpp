@@ -23,7 +23,7 @@ TEST(Connect, UsesTheRightDeviceLibrary) {
   struct Case {
     std::string connstr;
     std::string verify;
-    std::map<std::string, int> answers;  // the results of requests; 0 for all others
+    std::map<std::string, int> results;  // the results of requests; 0 for all others
     // The expected requests. The first word is "link" for the library p2p_link, and "nat" for
     // device_link.
     std::vector<std::string> requests;
@@ -71,19 +71,19 @@ TEST(Connect, UsesTheRightDeviceLibrary) {
       {"1.2.3.4:554", "user:", {}, {"link close", "nat connect3 1.2.3.4:554", "login user:"}, 3},
       {"1.2.3.4:554", "token", {}, {"link close"}, 2},
   };
-  for (const Case& expected : cases) {
-    SCOPED_TRACE(expected.connstr + " " + expected.verify);
+  for (const Case& testCase : cases) {
+    SCOPED_TRACE(testCase.connstr + " " + testCase.verify);
     FakeDevices devices([&](const std::string& request) {
-      const auto answer = expected.answers.find(request);
-      return answer == expected.answers.end() ? 0 : answer->second;
+      const auto result = testCase.results.find(request);
+      return result == testCase.results.end() ? 0 : result->second;
     });
     EventLog events;
     ConnectManager2 manager(events, devices.MakeEnvironment());
-    manager.Connect(expected.connstr, expected.verify, manager.CreateConnector());
-    ASSERT_TRUE(events.WaitFor("status " + std::to_string(expected.status)));
-    ASSERT_TRUE(devices.WaitForRequest("", expected.requests.size()));
-    EXPECT_THAT(events.Statuses(), ElementsAre(0, expected.status));
-    EXPECT_THAT(devices.Requests(), ElementsAreArray(expected.requests));
+    manager.Connect(testCase.connstr, testCase.verify, manager.CreateConnector());
+    ASSERT_TRUE(events.WaitFor("status " + std::to_string(testCase.status)));
+    ASSERT_TRUE(devices.WaitForRequest("", testCase.requests.size()));
+    EXPECT_THAT(events.Statuses(), ElementsAre(0, testCase.status));
+    EXPECT_THAT(devices.Requests(), ElementsAreArray(testCase.requests));
   }
 }
 
@@ -109,9 +109,9 @@ TEST(Connect, LossOfThePreviousDeviceIsntReported) {
   struct SlowLog : EventLog {
     void OnVconData(long conn, std::string_view data) override {
       EventLog::OnVconData(conn, data);
-      goOn.get_future().wait();
+      mayContinue.get_future().wait();
     }
-    std::promise<void> goOn;
+    std::promise<void> mayContinue;
   } events;
   FakeDevices devices;
   ConnectManager2 manager(events, devices.MakeEnvironment());
@@ -122,11 +122,11 @@ TEST(Connect, LossOfThePreviousDeviceIsntReported) {
   ASSERT_TRUE(events.WaitFor("data slow"));
   devices.GetDeviceEvents()->OnDisconnect(5);
   manager.Disconnect(conn);
-  const auto told =
+  const auto handlerFinished =
       std::async(std::launch::async, [&] { manager.WaitForRunningEventHandler(conn); });
-  EXPECT_EQ(told.wait_for(std::chrono::milliseconds(20)), std::future_status::timeout);
+  EXPECT_EQ(handlerFinished.wait_for(std::chrono::milliseconds(20)), std::future_status::timeout);
   manager.Connect("1.2.3.4:81", "user:pw", conn);
-  events.goOn.set_value();
+  events.mayContinue.set_value();
   ASSERT_TRUE(events.WaitFor("status 3", 2));
   EXPECT_THAT(events.Statuses(), ElementsAre(0, 3, 9, 0, 3));
 }
@@ -135,31 +135,31 @@ TEST(Connect, LossOfThePreviousDeviceIsntReported) {
 // a download.
 TEST(Connect, DisconnectCanWaitForTheRunningEvent) {
   struct SlowLog : EventLog {
-    void OnPicture(long, int, const connection::Picture&) override { Tell(); }
-    void OnPlaybackTimeUpdate(long, uint64_t, long) override { Tell(); }
-    void OnLoadDownProgressUpdate(long, uint64_t, long) override { Tell(); }
-    void Tell() {
-      begun.set_value();
-      goOn.get_future().wait();
+    void OnPicture(long, int, const connection::Picture&) override { BlockUntilReleased(); }
+    void OnPlaybackTimeUpdate(long, uint64_t, long) override { BlockUntilReleased(); }
+    void OnLoadDownProgressUpdate(long, uint64_t, long) override { BlockUntilReleased(); }
+    void BlockUntilReleased() {
+      started.set_value();
+      mayContinue.get_future().wait();
     }
-    std::promise<void> begun;
-    std::promise<void> goOn;
+    std::promise<void> started;
+    std::promise<void> mayContinue;
   };
   const SentFrame picture = MakeVideo({.frames = 1})[0];
-  const SentFrame end{
+  const SentFrame endMarker{
       .data = {0, 0, 0, 1, 0, 0, 0, 0}, .type = connection::kVideo, .codec = "H264"};
-  for (const std::string what : {"live", "playback", "download"}) {
-    SCOPED_TRACE(what);
+  for (const std::string stream : {"live", "playback", "download"}) {
+    SCOPED_TRACE(stream);
     SlowLog events;
     FakeDevices devices;
     ConnectManager2 manager(events, devices.MakeEnvironment());
     const long conn = manager.CreateConnector();
     manager.Connect("1.2.3.4:80", "user:pw", conn);
-    if (what == "live") {
+    if (stream == "live") {
       manager.OpenChannel(0, 0, 0, conn);
       ASSERT_TRUE(events.WaitFor("status 13"));
       devices.GetDeviceEvents()->OnRecvFrame(picture.AsDeviceFrame());
-    } else if (what == "playback") {
+    } else if (stream == "playback") {
       manager.StartPlayback(1000, 2000, 0, 0, conn);
       ASSERT_TRUE(devices.WaitForRequest("continue"));
       devices.GetDeviceEvents()->OnRecvRecFrame(picture.AsDeviceFrame());
@@ -167,14 +167,14 @@ TEST(Connect, DisconnectCanWaitForTheRunningEvent) {
       manager.StartRecord("/no such folder/download.mov", conn);
       manager.DownloadStartPlayback(1000, 2000, 0, conn);
       ASSERT_TRUE(devices.WaitForRequest("continue"));
-      devices.GetDeviceEvents()->OnRecvRecFrame(end.AsDeviceFrame());
+      devices.GetDeviceEvents()->OnRecvRecFrame(endMarker.AsDeviceFrame());
     }
-    events.begun.get_future().wait();
+    events.started.get_future().wait();
     manager.Disconnect(conn);
-    const auto told =
+    const auto handlerFinished =
         std::async(std::launch::async, [&] { manager.WaitForRunningEventHandler(conn); });
-    EXPECT_EQ(told.wait_for(std::chrono::milliseconds(20)), std::future_status::timeout);
-    events.goOn.set_value();
+    EXPECT_EQ(handlerFinished.wait_for(std::chrono::milliseconds(20)), std::future_status::timeout);
+    events.mayContinue.set_value();
   }
 }
 

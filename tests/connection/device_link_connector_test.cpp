@@ -103,7 +103,7 @@ TEST(DeviceLinkConnector, CancelEndsASearch) {
   ASSERT_EQ(connector.connect3("", "127.0.0.1", camera.port()), 0);
   ASSERT_EQ(connector.loginP2P("admin", "pw"), 0);
   camera.SetFaults({.sendsNothing = true});
-  std::thread impatient([&] {
+  std::thread cancelThread([&] {
     std::this_thread::sleep_for(200ms);
     const auto start = base::Clock::now();
     connector.Cancel();
@@ -113,7 +113,7 @@ TEST(DeviceLinkConnector, CancelEndsASearch) {
   connector.findFiles(0, 1'700'000'000, 1'700'020'000,
                       [](const connection::Recording&) { ADD_FAILURE(); });
   EXPECT_LT(base::Clock::now() - start, 5s);
-  impatient.join();
+  cancelThread.join();
 }
 
 }  // namespace

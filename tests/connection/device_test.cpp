@@ -75,10 +75,11 @@ TYPED_TEST(LiveVideo, ShowsThePicturesOfTheCamera) {
   const connection::Picture shown = this->events_.LastPicture();
   test_support::Picture picture(shown.width, shown.height);
   std::copy_n(shown.rgba.get(), picture.rgba.size(), picture.rgba.begin());
-  const auto sent = test_support::DecodeVideo(this->camera_.options().channels[0][0]->frames);
-  EXPECT_LT(
-      test_support::MeanColourDifference(picture, sent.at(test_support::ReadFrameNumber(picture))),
-      1);
+  const auto sentPictures =
+      test_support::DecodeVideo(this->camera_.options().channels[0][0]->frames);
+  EXPECT_LT(test_support::MeanColourDifference(
+                picture, sentPictures.at(test_support::ReadFrameNumber(picture))),
+            1);
 
   ASSERT_TRUE(this->events_.WaitForSound(4000));
   const std::vector<int16_t> sound = this->events_.ReceivedSound();
@@ -109,10 +110,10 @@ TEST_F(Device, IsReportedWhenItIsLost) {
 
 // The user clicks on several cameras without a pause. The first one never answers.
 TEST_F(Device, OnlyTheLastClickedCameraIsShown) {
-  BubbleCamera silent;
-  silent.SetFaults({.sendsNothing = true});
-  BubbleCamera first;
-  BubbleCamera last(
+  BubbleCamera silentCamera;
+  silentCamera.SetFaults({.sendsNothing = true});
+  BubbleCamera firstCamera;
+  BubbleCamera lastCamera(
       {.user = "other",
        .password = "secret",
        .channels = {{MakeClip(test_support::PaintTestPicture, {.width = 160, .height = 120})}}});
@@ -121,14 +122,14 @@ TEST_F(Device, OnlyTheLastClickedCameraIsShown) {
     manager_.Connect(GetAddress(camera), verify, conn_);
     manager_.OpenChannel(0, 0, 1, conn_);
   };
-  click(silent, "admin:pw");
-  while (silent.CountLinks() == 0) std::this_thread::sleep_for(milliseconds(1));
+  click(silentCamera, "admin:pw");
+  while (silentCamera.CountLinks() == 0) std::this_thread::sleep_for(milliseconds(1));
   const auto start = base::Clock::now();
-  for (int i = 0; i < 5; ++i) click(first, "admin:pw");
-  click(last, "other:secret");
+  for (int i = 0; i < 5; ++i) click(firstCamera, "admin:pw");
+  click(lastCamera, "other:secret");
   ASSERT_TRUE(events_.WaitForPicture(1, 160));
-  EXPECT_LT(base::Clock::now() - start, std::chrono::seconds(8)) << "waited for the silent one";
-  EXPECT_THAT(last.GetRequests(), Not(Contains(HasSubstr("admin"))));
+  EXPECT_LT(base::Clock::now() - start, std::chrono::seconds(8)) << "waited for the silent camera";
+  EXPECT_THAT(lastCamera.GetRequests(), Not(Contains(HasSubstr("admin"))));
 }
 
 // During a switch, each window needs two links for a moment, so eight links are enough for four
@@ -138,7 +139,7 @@ TEST_F(Device, RecorderWithFewLinksServesEveryWindow) {
   BubbleCamera recorders[] = {BubbleCamera({.maxLinks = 8}), BubbleCamera({.maxLinks = 8})};
   test_devices::DelayedLine lines[] = {{recorders[0].port(), milliseconds(25)},
                                        {recorders[1].port(), milliseconds(25)}};
-  const auto countAsked = [&] {
+  const auto countVideoRequests = [&] {
     return std::ranges::count_if(recorders[0].GetRequests(), [](const std::string& request) {
       return request.starts_with("GET /bubble/live");
     });
@@ -146,7 +147,7 @@ TEST_F(Device, RecorderWithFewLinksServesEveryWindow) {
   std::vector<long> conns = {conn_};
   while (conns.size() < 8) conns.push_back(manager_.CreateConnector());
   for (int layout = 1; layout <= 50; ++layout) {
-    const int asked = static_cast<int>(countAsked());
+    const int requestsBefore = static_cast<int>(countVideoRequests());
     for (const long conn : conns) manager_.Disconnect(conn);
     std::ranges::rotate(conns, conns.begin() + 1);
     for (int window = 0; window < 8; ++window) {
@@ -155,7 +156,7 @@ TEST_F(Device, RecorderWithFewLinksServesEveryWindow) {
       manager_.OpenChannel(0, 0, window, conns[window]);
     }
     const int links = layout % 5 == 0 ? 8 : 5;
-    ASSERT_TRUE(recorders[0].WaitForRequest("GET /bubble/live", asked + links));
+    ASSERT_TRUE(recorders[0].WaitForRequest("GET /bubble/live", requestsBefore + links));
   }
   for (const BubbleCamera& recorder : recorders) {
     EXPECT_THAT(recorder.GetRequests(), Not(Contains("refused a link")));
@@ -163,14 +164,14 @@ TEST_F(Device, RecorderWithFewLinksServesEveryWindow) {
 }
 
 TEST_F(Device, ManagerIsDestroyedWithoutWaitingForIt) {
-  BubbleCamera silent;
-  silent.SetFaults({.sendsNothing = true});
+  BubbleCamera silentCamera;
+  silentCamera.SetFaults({.sendsNothing = true});
   base::Clock::time_point start;
   {
     ConnectManager2 manager(events_);
     for (int i = 0; i < 4; ++i)
-      manager.Connect(GetAddress(silent), "admin:pw", manager.CreateConnector());
-    while (silent.CountLinks() < 4) std::this_thread::sleep_for(milliseconds(1));
+      manager.Connect(GetAddress(silentCamera), "admin:pw", manager.CreateConnector());
+    while (silentCamera.CountLinks() < 4) std::this_thread::sleep_for(milliseconds(1));
     start = base::Clock::now();
   }
   EXPECT_LT(base::Clock::now() - start, std::chrono::seconds(8));
@@ -178,10 +179,10 @@ TEST_F(Device, ManagerIsDestroyedWithoutWaitingForIt) {
 
 TEST_F(Device, TwoWindowsShowDifferentStreams) {
   BubbleCamera camera;
-  const long other = manager_.CreateConnector();
-  for (const long conn : {conn_, other}) {
+  const long otherConn = manager_.CreateConnector();
+  for (const long conn : {conn_, otherConn}) {
     manager_.Connect(GetAddress(camera), "admin:pw", conn);
-    manager_.OpenChannel(conn == other, 0, conn == other, conn);
+    manager_.OpenChannel(conn == otherConn, 0, conn == otherConn, conn);
   }
   ASSERT_TRUE(events_.WaitForPicture(0, 320));
   ASSERT_TRUE(events_.WaitForPicture(1, 160));
@@ -248,18 +249,18 @@ TEST_F(Device, RecordingListsAreCompleteAndInOrder) {
   ASSERT_TRUE(events_.WaitFor("recordings end", 3));
   std::vector<std::string> lists = events_.Texts();
   std::erase_if(lists, [](const std::string& text) { return !text.starts_with("recording"); });
-  const std::string first = "recording 1700006390 to 1700006420 type 1";
-  const std::string later = "recording 1700092800 to 1700092801 type 1";
-  EXPECT_THAT(lists, ElementsAre(first, later, "recordings end",
+  const std::string firstRecording = "recording 1700006390 to 1700006420 type 1";
+  const std::string laterRecording = "recording 1700092800 to 1700092801 type 1";
+  EXPECT_THAT(lists, ElementsAre(firstRecording, laterRecording, "recordings end",
                                  "recording 1700006395 to 1700006400 type 1", "recordings end",
-                                 first, later, "recordings end"));
+                                 firstRecording, laterRecording, "recordings end"));
 }
 
 // The recorder searches each day separately. On this slow line, ten days take half a second.
 TEST_F(Recorder, HandlesOtherRequestsDuringALongSearch) {
   constexpr int kYear = 365 * 24 * 3600;
   test_devices::DelayedLine line(camera_.port(), milliseconds(25));
-  const auto countDays = [&] {
+  const auto countSearchedDays = [&] {
     const auto requests = camera_.GetRequests();
     return std::ranges::count_if(requests, [](const std::string& request) {
       return request.find("recsearch") != request.npos;
@@ -268,14 +269,14 @@ TEST_F(Recorder, HandlesOtherRequestsDuringALongSearch) {
   manager_.Connect("127.0.0.1:" + std::to_string(line.port()), "admin:pw", conn_);
   manager_.SearchRec(kStart - kYear, kStart, 0, conn_);
   ASSERT_TRUE(camera_.WaitForRequest("recsearch"));
-  auto days = countDays();
+  auto searchedDays = countSearchedDays();
   manager_.PtzCtrl(2, 0, conn_);
   ASSERT_TRUE(camera_.WaitForRequest("ptz"));
-  EXPECT_LT(countDays(), days + 10);
-  days = countDays();
+  EXPECT_LT(countSearchedDays(), searchedDays + 10);
+  searchedDays = countSearchedDays();
   manager_.StartPlayback(kStart, kStart + kSeconds, 0, 2, conn_);
   ASSERT_TRUE(camera_.WaitForRequest("replay"));
-  EXPECT_LT(countDays(), days + 10);
+  EXPECT_LT(countSearchedDays(), searchedDays + 10);
 }
 
 TEST_F(Recorder, PlaysAtNormalSpeed) {

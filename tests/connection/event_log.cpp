@@ -21,7 +21,7 @@ int ReadPaintedNumber(const connection::Picture& picture) {
 template <class Condition>
 bool EventLog::WaitUntil(Condition condition) const {
   std::unique_lock lock(mutex_);
-  return added_.wait_for(lock, kTimeout, condition);
+  return eventAdded_.wait_for(lock, kTimeout, condition);
 }
 
 std::vector<std::string> EventLog::Texts() const {
@@ -75,7 +75,7 @@ bool EventLog::WaitForSound(size_t samples) const {
 void EventLog::OnPicture(long conn, int window, const connection::Picture& picture) {
   const ShownPicture shown{.conn = conn,
                            .window = window,
-                           .first = picture.isFirstOfStream,
+                           .isFirstOfStream = picture.isFirstOfStream,
                            .width = picture.width,
                            .height = picture.height,
                            .frameNumber = ReadPaintedNumber(picture),
@@ -85,7 +85,7 @@ void EventLog::OnPicture(long conn, int window, const connection::Picture& pictu
     pictures_.push_back(shown);
     lastPicture_ = picture;
   }
-  added_.notify_all();
+  eventAdded_.notify_all();
 }
 
 void EventLog::OnStatus(long, int window, connection::Status status, int code) {
@@ -132,7 +132,7 @@ void EventLog::OnAudioData(long, std::span<const int16_t> pcm) {
     const std::lock_guard lock(mutex_);
     sound_.insert(sound_.end(), pcm.begin(), pcm.end());
   }
-  added_.notify_all();
+  eventAdded_.notify_all();
 }
 
 void EventLog::OnPullAlarmmsg(long, const connection::AlarmPicture& alarm) {
@@ -145,5 +145,5 @@ void EventLog::AddText(std::string text) {
     const std::lock_guard lock(mutex_);
     texts_.push_back(std::move(text));
   }
-  added_.notify_all();
+  eventAdded_.notify_all();
 }

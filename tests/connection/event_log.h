@@ -25,7 +25,7 @@ class EventLog : public connection::Events {
   struct ShownPicture {
     long conn;
     int window;
-    bool first;
+    bool isFirstOfStream;
     int width;
     int height;
     // The number painted into a test picture, or -1 if the picture has none.
@@ -60,7 +60,7 @@ class EventLog : public connection::Events {
   bool WaitUntil(Condition condition) const;
 
   mutable std::mutex mutex_;
-  mutable std::condition_variable added_;
+  mutable std::condition_variable eventAdded_;
   // Guarded by mutex_:
   std::vector<std::string> texts_;
   std::vector<int> statuses_;

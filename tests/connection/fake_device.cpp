@@ -38,7 +38,7 @@ class FakeDevices::Connector : public DED2UManager {
   }
   void* vconCreate(const char* application) override {
     devices_.AnswerRequest(std::string("vcon ") + application);
-    return reinterpret_cast<void*>(++vcons_);
+    return reinterpret_cast<void*>(++vconCount_);
   }
   int vconSend(void* vcon, std::string_view data) override {
     return devices_.AnswerRequest("send " + FormatVconNumber(vcon) + " " + std::string(data));
@@ -56,11 +56,11 @@ class FakeDevices::Connector : public DED2UManager {
                                   to_string(ticket));
   }
   std::optional<int> findFiles(int channel, int start, int end,
-                               const std::function<void(const Recording&)>& found) override {
+                               const std::function<void(const Recording&)>& onRecording) override {
     const int count = devices_.AnswerRequest("find " + to_string(channel) + " " + to_string(start) +
                                              " " + to_string(end));
     for (uint32_t i = 0; i < static_cast<uint32_t>(count); ++i) {
-      found({.start = start + 10 * i, .end = start + 10 * i + 5, .type = 1});
+      onRecording({.start = start + 10 * i, .end = start + 10 * i + 5, .type = 1});
     }
     return count >= 0 ? std::optional(end) : std::nullopt;
   }
@@ -82,18 +82,19 @@ class FakeDevices::Connector : public DED2UManager {
 
   FakeDevices& devices_;
   const std::string name_;
-  uintptr_t vcons_ = 0;
+  uintptr_t vconCount_ = 0;
 };
 
 FakeDevices::~FakeDevices() {
-  users_.reset();
-  unused_.get_future().wait();
+  environmentReference_.reset();
+  environmentsDestroyed_.get_future().wait();
 }
 
 connection::Environment FakeDevices::MakeEnvironment() {
   using std::chrono::milliseconds;
   return {.makeConnector =
-              [this, user = users_](DeviceLibrary library, std::shared_ptr<DeviceEvents> events) {
+              [this, reference = environmentReference_](DeviceLibrary library,
+                                                        std::shared_ptr<DeviceEvents> events) {
                 const std::lock_guard lock(mutex_);
                 deviceEvents_ = std::move(events);
                 return std::make_unique<Connector>(*this, library);

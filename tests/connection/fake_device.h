@@ -38,8 +38,11 @@ class FakeDevices {
   class Connector;
 
   const Script script_;
-  std::promise<void> unused_;
-  std::shared_ptr<void> users_{nullptr, [this](void*) { unused_.set_value(); }};
+  // Every environment holds a copy of environmentReference_. The promise is fulfilled when the last
+  // copy has been destroyed.
+  std::promise<void> environmentsDestroyed_;
+  std::shared_ptr<void> environmentReference_{
+      nullptr, [this](void*) { environmentsDestroyed_.set_value(); }};
   mutable std::mutex mutex_;
   mutable std::condition_variable requestAdded_;
   // Guarded by mutex_:

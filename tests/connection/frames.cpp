@@ -10,9 +10,9 @@ namespace {
 
 // Converts the file with ffmpeg. Fills the buffer again and again with the output, and calls
 // onBufferFilled each time.
-template <class Buffer, class Take>
+template <class Buffer, class OnBufferFilled>
 void ReadWithFfmpeg(const std::string& path, const std::string& options, Buffer& buffer,
-                    Take onBufferFilled) {
+                    OnBufferFilled onBufferFilled) {
   const std::string command = "ffmpeg -v error -i '" + path + "' " + options + " - </dev/null";
   const std::unique_ptr<FILE, int (*)(FILE*)> output(popen(command.c_str(), "r"), pclose);
   if (!output) throw std::runtime_error("can't run ffmpeg");

@@ -120,12 +120,12 @@ TEST(LinkConnector, SimultaneousRequestsGetTheirOwnAnswers) {
   Viewer first, second;
   ASSERT_EQ(first.Connect("13", camera.port()), 0);
   ASSERT_EQ(second.Connect("13", camera.port()), 0);
-  const auto ask = [](Viewer& viewer, const char* question) {
-    for (int i = 0; i < 20; ++i) EXPECT_EQ(viewer.connector->vconSend(nullptr, question), 0);
+  const auto sendRequests = [](Viewer& viewer, const char* data) {
+    for (int i = 0; i < 20; ++i) EXPECT_EQ(viewer.connector->vconSend(nullptr, data), 0);
   };
-  auto other = std::async(std::launch::async, [&] { ask(second, "{2}"); });
-  ask(first, "{1}");
-  other.wait();
+  auto secondRequests = std::async(std::launch::async, [&] { sendRequests(second, "{2}"); });
+  sendRequests(first, "{1}");
+  secondRequests.wait();
   EXPECT_THAT(first.received->log.GetAll(), AllOf(SizeIs(20), Each("reply {1}")));
   EXPECT_THAT(second.received->log.GetAll(), AllOf(SizeIs(20), Each("reply {2}")));
 }
@@ -154,14 +154,14 @@ TEST_P(DeadLink, IsReplacedAtTheNextConnect) {
   base::Settings settings;
   settings.linkType = GetParam();
   base::SetSettings(settings);
-  LinkCamera before, restarted;
-  Viewer other, viewer;
-  ASSERT_EQ(other.Connect("3", before.port()), 0);
-  before.SetFaults({.sendsNothing = true});
+  LinkCamera lostCamera, restartedCamera;
+  Viewer otherViewer, viewer;
+  ASSERT_EQ(otherViewer.Connect("3", lostCamera.port()), 0);
+  lostCamera.SetFaults({.sendsNothing = true});
   const auto start = base::Clock::now();
-  EXPECT_EQ(viewer.Connect("3", restarted.port()), 0);
+  EXPECT_EQ(viewer.Connect("3", restartedCamera.port()), 0);
   EXPECT_LT(base::Clock::now() - start, 5s);
-  EXPECT_THAT(other.received->log.GetAll(), ElementsAre("lost -11"));
+  EXPECT_THAT(otherViewer.received->log.GetAll(), ElementsAre("lost -11"));
   EXPECT_THAT(viewer.received->log.GetAll(), ElementsAre());
   base::SetSettings({});
 }
@@ -238,15 +238,17 @@ TEST(LinkConnector, RefusesRequestsBeforeTheConnect) {
 
 // --- Searches
 
-// Answers every search request with a page of "count" records, and reports the given total.
-LinkDevice::OnMessage SendPages(uint32_t count, uint32_t total, std::atomic<int>& pages) {
-  return [=, &pages](LinkClient& client, std::string_view message) {
+// Returns a function that answers every search request with a page of "count" records, and reports
+// the given total.
+LinkDevice::OnMessage MakeSearchHandler(uint32_t count, uint32_t total,
+                                        std::atomic<int>& sentPages) {
+  return [=, &sentPages](LinkClient& client, std::string_view message) {
     const uint32_t command = test_devices::ReadLittle32(message, 12);
     const uint32_t id = test_devices::ReadLittle32(message, 8);
     if (command == 10) client.Send(LinkSession::MakeReply(11, id, 0));
     if (command != 40) return;
     const uint32_t first = test_devices::ReadLittle32(message, 24 + 44);
-    ++pages;
+    ++sentPages;
     client.Send(LinkSession::MakeReply(41, id, 0,
                                        std::string(40, '\0') + LittleEndian(first) +
                                            LittleEndian(count) + LittleEndian(total)) +
@@ -261,28 +263,28 @@ TEST(LinkConnector, SearchEndsDespiteAWrongTotal) {
   };
   for (const auto& [count, total, pages] : {Case{1, 0, 1}, Case{100, 0xFFFFFFFF, 1000}}) {
     SCOPED_TRACE(total);
-    std::atomic<int> sent = 0;
-    LinkDevice device(SendPages(count, total, sent));
+    std::atomic<int> sentPages = 0;
+    LinkDevice device(MakeSearchHandler(count, total, sentPages));
     Viewer viewer;
     ASSERT_EQ(viewer.Connect("6", device.port()), 0);
     size_t found = 0;
     EXPECT_TRUE(viewer.connector->findFiles(0, 0, 100, [&](const Recording&) { ++found; }));
     EXPECT_EQ(found, size_t{count} * pages);
-    EXPECT_EQ(sent, pages);
+    EXPECT_EQ(sentPages, pages);
   }
 }
 
-// --- Leaving
+// --- Cancelling
 
-// Runs the call on another thread, and cancels it when the device has received the request. Returns
-// how long the call took after that.
-base::Clock::duration MeasureCancelTime(Viewer& viewer, std::function<void()> call,
-                                        const std::function<void()>& waitUntilAsked) {
-  const auto done = std::async(std::launch::async, std::move(call));
-  waitUntilAsked();
+// Runs the request on another thread, and cancels it when the device has received it. Returns how
+// long the request took after that.
+base::Clock::duration MeasureCancelTime(Viewer& viewer, std::function<void()> request,
+                                        const std::function<void()>& waitUntilReceived) {
+  const auto result = std::async(std::launch::async, std::move(request));
+  waitUntilReceived();
   const auto start = base::Clock::now();
   viewer.connector->Cancel();
-  done.wait();
+  result.wait();
   return base::Clock::now() - start;
 }
 
@@ -293,25 +295,26 @@ TEST(LinkConnector, CancelEndsARequest) {
       {"call", [](DED2UManager& device) { device.call(0); }},
       {"search", [](DED2UManager& device) { device.findFiles(0, 0, 100, [](auto&) {}); }},
   };
-  for (const auto& [name, ask] : requests) {
+  for (const auto& [name, sendRequest] : requests) {
     SCOPED_TRACE(name);
-    std::promise<void> asked;
+    std::promise<void> requestReceived;
     // Whether the device answers logins; otherwise it accepts one request without answering.
-    std::atomic<bool> answers = true;
+    std::atomic<bool> answersLogins = true;
     LinkDevice device([&](LinkClient& client, std::string_view message) {
-      if (!answers) return asked.set_value();
+      if (!answersLogins) return requestReceived.set_value();
       client.Send(LinkSession::MakeReply(11, test_devices::ReadLittle32(message, 8), 0));
     });
-    Viewer viewer, other;
+    Viewer viewer, otherViewer;
     ASSERT_EQ(viewer.Connect("7", device.port()), 0);
-    ASSERT_EQ(other.Connect("7", device.port()), 0);
-    answers = false;
+    ASSERT_EQ(otherViewer.Connect("7", device.port()), 0);
+    answersLogins = false;
     EXPECT_LT(MeasureCancelTime(
-                  viewer, [&] { ask(*viewer.connector); }, [&] { asked.get_future().wait(); }),
+                  viewer, [&] { sendRequest(*viewer.connector); },
+                  [&] { requestReceived.get_future().wait(); }),
               kMaxCancelTime);
     // Other connectors keep their session.
     EXPECT_TRUE(device.WaitForLinks(1, kTimeout));
-    EXPECT_THAT(other.received->log.GetAll(), ElementsAre());
+    EXPECT_THAT(otherViewer.received->log.GetAll(), ElementsAre());
   }
 }
 
@@ -328,15 +331,15 @@ TEST(LinkConnector, CancelEndsAConnect) {
   const auto connect = [&](Viewer& viewer) {
     return [&] { EXPECT_NE(viewer.Connect("8", device.port()), 0); };
   };
-  const auto isAsked = [&] { EXPECT_TRUE(device.WaitForLinks(1, kTimeout)); };
-  auto other = std::async(std::launch::async, connect(second));
-  isAsked();
-  EXPECT_LT(MeasureCancelTime(first, connect(first), isAsked), kMaxCancelTime);
+  const auto waitUntilConnected = [&] { EXPECT_TRUE(device.WaitForLinks(1, kTimeout)); };
+  auto secondConnect = std::async(std::launch::async, connect(second));
+  waitUntilConnected();
+  EXPECT_LT(MeasureCancelTime(first, connect(first), waitUntilConnected), kMaxCancelTime);
   // The second connector is still waiting for the same link, which is closed when this connector is
   // cancelled.
   EXPECT_EQ(device.CountLinks(), 1u);
   second.connector->Cancel();
-  other.wait();
+  secondConnect.wait();
   EXPECT_TRUE(device.WaitForLinks(0, kTimeout));
 }
 
@@ -345,14 +348,14 @@ TEST(LinkConnector, CancelEndsAConnect) {
 TEST(LinkSessionPool, ClosesUnusedSessions) {
   LinkCamera camera;
   const LinkTarget target{"9", "127.0.0.1", camera.port()};
-  LinkSessionPool directory(50ms);
+  LinkSessionPool pool(50ms);
   for (int i = 0; i < 2; ++i) {
-    auto session = directory.AcquireSession(target);
+    auto session = pool.AcquireSession(target);
     ASSERT_EQ(session->WaitUntilConnected({}), 0);
-    EXPECT_EQ(directory.AcquireSession(target), session);
+    EXPECT_EQ(pool.AcquireSession(target), session);
     EXPECT_TRUE(camera.WaitForLinks(1));
-    directory.ReleaseSession(session);
-    directory.ReleaseSession(session);
+    pool.ReleaseSession(session);
+    pool.ReleaseSession(session);
     session.reset();
     EXPECT_TRUE(camera.WaitForLinks(0));
   }
@@ -366,7 +369,7 @@ size_t CountThreads() {
 // no session or thread remains.
 TEST(LinkSessionPool, IsClosedWithTheLastPage) {
   LinkCamera camera;
-  const size_t threads = CountThreads();
+  const size_t threadsBefore = CountThreads();
   auto page = std::make_unique<Environment>();
   EXPECT_EQ(Viewer().Connect("10", camera.port()), 0);
   EXPECT_TRUE(camera.WaitForLinks(1));
@@ -375,12 +378,13 @@ TEST(LinkSessionPool, IsClosedWithTheLastPage) {
   page.reset();
   EXPECT_TRUE(camera.WaitForLinks(0));
   const auto end = base::Clock::now() + kTimeout;
-  while (CountThreads() > threads && base::Clock::now() < end) std::this_thread::sleep_for(5ms);
-  EXPECT_LE(CountThreads(), threads);
+  while (CountThreads() > threadsBefore && base::Clock::now() < end)
+    std::this_thread::sleep_for(5ms);
+  EXPECT_LE(CountThreads(), threadsBefore);
 }
 
 // Counts the frames of the page's cameras that the application receives by mistake.
-std::atomic<int> strangeFrames = 0;
+std::atomic<int> misdirectedFrames = 0;
 
 TEST(LinkSessionPool, IsSeparateFromTheSessionsOfApplications) {
   vlnk_callbacks_t callbacks{};
@@ -389,7 +393,7 @@ TEST(LinkSessionPool, IsSeparateFromTheSessionsOfApplications) {
   callbacks.on_login_result = [](auto...) {};
   callbacks.on_open_stream = [](auto...) {};
   callbacks.on_close_stream = [](auto...) {};
-  callbacks.on_live_frame = [](auto...) { ++strangeFrames; };
+  callbacks.on_live_frame = [](auto...) { ++misdirectedFrames; };
   callbacks.on_replay_frame = [](auto...) {};
   callbacks.on_vcon_data = [](auto...) {};
   callbacks.on_remote_setup = [](auto...) {};
@@ -400,9 +404,10 @@ TEST(LinkSessionPool, IsSeparateFromTheSessionsOfApplications) {
   viewer.connector->openChannel(0, 0, true);
   EXPECT_TRUE(viewer.received->WaitFor("live 0"));
   EXPECT_EQ(vlnk_exit(), 0);
-  const size_t seen = viewer.received->log.GetAll().size();
-  EXPECT_TRUE(viewer.received->log.WaitForRequest("live 0", static_cast<int>(seen) + 10, kTimeout));
-  EXPECT_EQ(strangeFrames, 0);
+  const size_t framesBefore = viewer.received->log.GetAll().size();
+  EXPECT_TRUE(
+      viewer.received->log.WaitForRequest("live 0", static_cast<int>(framesBefore) + 10, kTimeout));
+  EXPECT_EQ(misdirectedFrames, 0);
 }
 
 }  // namespace

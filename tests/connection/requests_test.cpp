@@ -167,13 +167,13 @@ TEST(Requests, FragmentsOfAnswersAreJoined) {
   for (int i = 0; i < 3; ++i) manager.SendData("a", conn);
   ASSERT_TRUE(devices.WaitForRequest("send 3 a"));
   const auto vcon = [](uintptr_t number) { return reinterpret_cast<void*>(number); };
-  const auto line = devices.GetDeviceEvents();
-  line->OnVconRecv(vcon(1), "{\"a\":");
-  line->OnVconRecv(vcon(2), "[1,");
-  line->OnVconRecv(vcon(3), "{\"half");
-  line->OnVconRecv(vcon(1), "1}");
-  line->OnVconRecv(vcon(2), "2");
-  for (const uintptr_t closed : {1, 2}) line->OnVconClosed(vcon(closed));
+  const auto deviceEvents = devices.GetDeviceEvents();
+  deviceEvents->OnVconRecv(vcon(1), "{\"a\":");
+  deviceEvents->OnVconRecv(vcon(2), "[1,");
+  deviceEvents->OnVconRecv(vcon(3), "{\"half");
+  deviceEvents->OnVconRecv(vcon(1), "1}");
+  deviceEvents->OnVconRecv(vcon(2), "2");
+  for (const uintptr_t closed : {1, 2}) deviceEvents->OnVconClosed(vcon(closed));
   ASSERT_TRUE(events.WaitFor("data", 3));
   const auto texts = events.Texts();
   EXPECT_THAT(std::vector(texts.end() - 3, texts.end()),
@@ -235,7 +235,7 @@ TEST(Requests, FragmentsOfAlarmPicturesAreJoined) {
     devices.GetDeviceEvents()->OnRecvAlarmMsg({.ticket = ticket, .data = std::move(data)}, total);
   };
   send(76, {'x', 'y'}, 3);  // the end of this picture never arrives
-  for (const uint8_t piece : {'a', 'b', 'c', 'd'}) send(77, {piece}, 4);
+  for (const uint8_t fragment : {'a', 'b', 'c', 'd'}) send(77, {fragment}, 4);
   EXPECT_TRUE(events.WaitFor("alarm 77 abcd"));
 }
 

@@ -104,8 +104,8 @@ TEST_F(Streams, LiveVideoBeginsWithAKeyFrame) {
   const auto pictures = events_.ShownPictures();
   EXPECT_EQ(pictures.front().frameNumber, 20);
   EXPECT_EQ(pictures.back().frameNumber, 39);
-  EXPECT_TRUE(pictures[0].first);
-  EXPECT_FALSE(pictures[1].first);
+  EXPECT_TRUE(pictures[0].isFirstOfStream);
+  EXPECT_FALSE(pictures[1].isFirstOfStream);
   EXPECT_EQ(pictures[0].window, 2);
   EXPECT_EQ(pictures[0].width, 320);
   EXPECT_EQ(pictures[0].height, 240);
@@ -156,7 +156,7 @@ TEST_F(Streams, ClosedVideoShowsNoMorePictures) {
   devices_.GetDeviceEvents()->OnRecvFrame(frames[0].AsDeviceFrame());
   ASSERT_TRUE(events_.WaitForPictures(2));
   EXPECT_EQ(events_.ShownPictures().size(), 2);
-  EXPECT_TRUE(events_.ShownPictures()[1].first);
+  EXPECT_TRUE(events_.ShownPictures()[1].isFirstOfStream);
 }
 
 TEST_F(Streams, PausedVideoContinuesWithTheNewestPicture) {
@@ -195,22 +195,22 @@ TEST_F(Streams, VideoPausedBeforeItsFirstPictureStillShowsIt) {
 // them.
 TEST_F(Streams, PausedLiveVideoIsRecorded) {
   constexpr int kFrames = 60;
-  constexpr int kPauseAt = 10;
+  constexpr int kFramesBeforePause = 10;
   const std::string path = folder_ + "/paused.mov";
   LivePlayer live(conn_, events_, path);
   connection::Player& player = live.player;
   for (const SentFrame& frame : MakeVideo({.frames = kFrames}, 0, 2000)) {
     const int number = static_cast<int>(frame.ms / 40);
-    if (number == kPauseAt) player.SetPaused(true);
+    if (number == kFramesBeforePause) player.SetPaused(true);
     if (number == kFrames - 1) player.SetPaused(false);
     live.Write(frame);
     live.ProcessNextFrame();
     if (player.GetPictureShowTime()) player.ShowPendingPicture();
   }
   player.StopRecord();
-  auto shown = NumbersBelow(kPauseAt);
-  shown.push_back(kFrames - 1);
-  EXPECT_THAT(ShownNumbers(), ElementsAreArray(shown));
+  auto shownNumbers = NumbersBelow(kFramesBeforePause);
+  shownNumbers.push_back(kFrames - 1);
+  EXPECT_THAT(ShownNumbers(), ElementsAreArray(shownNumbers));
   EXPECT_THAT(ReadFrameNumbers(path), ElementsAreArray(NumbersBelow(kFrames)));
 }
 
@@ -220,33 +220,33 @@ TEST_F(Streams, PausedLiveVideoIsRecorded) {
 // of them is small.
 TEST_F(Streams, RecordingContinuesAfterACodecChange) {
   constexpr int kFrames = 25;
-  constexpr int kSoundsAlone = 25;
+  constexpr int kSoundsWithoutVideo = 25;
   const std::vector<uint8_t> sound(320, 0x55);
-  for (const int size : {4000, 0}) {  // the size of each frame in the second stream, in bytes
-    const std::string name = folder_ + "/" + std::to_string(size);
+  for (const int frameSize : {4000, 0}) {  // the size of each frame in the second stream, in bytes
+    const std::string name = folder_ + "/" + std::to_string(frameSize);
     LivePlayer live(conn_, events_, name + ".mov");
     uint64_t ms = 0;
-    const auto takeSound = [&] {
+    const auto processSound = [&] {
       live.buffer.Write(media::MakeMediaFrame(sound, media::FrameType::kSound, ms, 0, "G711A"));
       live.ProcessNextFrame();
       ms += 40;
     };
-    const auto take = [&](std::vector<SentFrame> frames, const char* codec) {
+    const auto processVideo = [&](std::vector<SentFrame> frames, const char* codec) {
       for (SentFrame& frame : frames) {
         frame.codec = codec;
         live.Write(frame);
         live.ProcessNextFrame();
-        takeSound();
+        processSound();
       }
     };
-    take(MakeVideo({.codec = test_support::VideoCodec::kHevc, .frames = kFrames}), "H265");
+    processVideo(MakeVideo({.codec = test_support::VideoCodec::kHevc, .frames = kFrames}), "H265");
     live.buffer.DiscardAllFrames();
     live.player.StartStream(connection::StreamMode::kLive);
-    for (int i = 0; i < kSoundsAlone; ++i) takeSound();
-    take(MakeVideo({.frames = kFrames}, ms, size), "H264");
+    for (int i = 0; i < kSoundsWithoutVideo; ++i) processSound();
+    processVideo(MakeVideo({.frames = kFrames}, ms, frameSize), "H264");
     live.player.StopRecord();
 
-    const bool isKept = size > 0;
+    const bool isKept = frameSize > 0;
     EXPECT_EQ(std::filesystem::exists(name + ".mov"), isKept);
     EXPECT_EQ(std::filesystem::exists(name + " 2.mov"), isKept);
     EXPECT_THAT(events_.Texts(),
@@ -254,7 +254,8 @@ TEST_F(Streams, RecordingContinuesAfterACodecChange) {
     if (!isKept) continue;
     EXPECT_THAT(ReadFrameNumbers(name + ".mov"), ElementsAreArray(NumbersBelow(kFrames)));
     EXPECT_THAT(ReadFrameNumbers(name + " 2.mov"), ElementsAreArray(NumbersBelow(kFrames)));
-    EXPECT_NEAR(ReadSound(name + ".mov").size(), (kFrames + kSoundsAlone) * sound.size(), 2000);
+    EXPECT_NEAR(ReadSound(name + ".mov").size(), (kFrames + kSoundsWithoutVideo) * sound.size(),
+                2000);
   }
 }
 
@@ -277,9 +278,10 @@ TEST_F(Streams, LateLiveVideoContinuesAtTheNewestKeyFrame) {
     if (player.GetPictureShowTime()) player.ShowPendingPicture();
   }
   player.StopRecord();
-  const std::vector<int> all = NumbersBelow(kFrames);
-  EXPECT_THAT(ShownNumbers(), ElementsAreArray(all.begin() + kNewestKeyFrame, all.end()));
-  EXPECT_THAT(ReadFrameNumbers(path), ElementsAreArray(all));
+  const std::vector<int> allNumbers = NumbersBelow(kFrames);
+  EXPECT_THAT(ShownNumbers(),
+              ElementsAreArray(allNumbers.begin() + kNewestKeyFrame, allNumbers.end()));
+  EXPECT_THAT(ReadFrameNumbers(path), ElementsAreArray(allNumbers));
 }
 
 // Four frames arrive while one is decoded, and there is no key frame to which the video could skip.
@@ -288,7 +290,7 @@ TEST_F(Streams, LateLiveVideoIsRecordedCompletely) {
   const std::string path = folder_ + "/late.mov";
   LivePlayer live(conn_, events_, path);
   connection::Player& player = live.player;
-  const auto takeUntilAPicture = [&] {
+  const auto processUntilNextPicture = [&] {
     while (live.ProcessNextFrame()) {
       if (!player.GetPictureShowTime()) continue;
       player.ShowPendingPicture();
@@ -300,16 +302,16 @@ TEST_F(Streams, LateLiveVideoIsRecordedCompletely) {
   for (const SentFrame& frame :
        MakeVideo({.frames = kFrames, .keyFrameDistance = kFrames}, 0, 100'000)) {
     live.Write(frame);
-    if (++written % 4 == 0) takeUntilAPicture();
+    if (++written % 4 == 0) processUntilNextPicture();
   }
-  while (takeUntilAPicture()) {
+  while (processUntilNextPicture()) {
   }
   player.StopRecord();
   EXPECT_THAT(ReadFrameNumbers(path), ElementsAreArray(NumbersBelow(kFrames)));
 }
 
 // A connection to a device that sends live video and is busy with a search. The search ends when
-// the test calls found.release().
+// the test calls searchEnd.release().
 struct BusyDevice {
   BusyDevice() {
     manager.Connect("1.2.3.4:80", "user:pw", conn);
@@ -319,9 +321,9 @@ struct BusyDevice {
     EXPECT_TRUE(devices.WaitForRequest("find"));
   }
 
-  std::binary_semaphore found{0};
+  std::binary_semaphore searchEnd{0};
   FakeDevices devices{[this](const std::string& request) {
-    if (request.starts_with("find")) found.acquire();
+    if (request.starts_with("find")) searchEnd.acquire();
     return 0;
   }};
   EventLog events;
@@ -336,19 +338,19 @@ struct BusyDevice {
 // video is shown again after the search.
 TEST_F(Streams, LiveVideoIsRecordedUntilTheDeviceSwitches) {
   constexpr int kFrames = 60;
-  constexpr int kShown = 10;
+  constexpr int kShownPictures = 10;
   constexpr int kFrameSize = 2000;
   const auto frames = MakeVideo({.frames = kFrames, .keyFrameDistance = 10}, 0, kFrameSize);
-  for (const bool changes : {false, true}) {
-    SCOPED_TRACE(changes);
-    BusyDevice busy;
-    auto& [found, devices, events, manager, conn] = busy;
-    const std::string path = folder_ + "/live" + std::to_string(changes) + ".mov";
+  for (const bool switchesStream : {false, true}) {
+    SCOPED_TRACE(switchesStream);
+    BusyDevice busyDevice;
+    auto& [searchEnd, devices, events, manager, conn] = busyDevice;
+    const std::string path = folder_ + "/live" + std::to_string(switchesStream) + ".mov";
     manager.StartRecord(path, conn);
     for (int i = 0; i < kFrames; ++i) {
-      if (i == kShown) {
-        ASSERT_TRUE(events.WaitForPictures(kShown));
-        changes ? manager.OpenChannel(1, 0, 0, conn) : manager.StopPlayback(conn);
+      if (i == kShownPictures) {
+        ASSERT_TRUE(events.WaitForPictures(kShownPictures));
+        switchesStream ? manager.OpenChannel(1, 0, 0, conn) : manager.StopPlayback(conn);
       }
       devices.GetDeviceEvents()->OnRecvFrame(frames[i].AsDeviceFrame());
     }
@@ -358,14 +360,14 @@ TEST_F(Streams, LiveVideoIsRecordedUntilTheDeviceSwitches) {
     };
     for (int i = 0; i < 1000 && !isRecorded(); ++i) std::this_thread::sleep_for(milliseconds(10));
     EXPECT_TRUE(isRecorded());
-    EXPECT_EQ(events.ShownPictures().size(), kShown);
-    found.release();
-    if (!changes) {
-      EXPECT_TRUE(events.WaitForPictures(kShown + 1));
+    EXPECT_EQ(events.ShownPictures().size(), kShownPictures);
+    searchEnd.release();
+    if (!switchesStream) {
+      EXPECT_TRUE(events.WaitForPictures(kShownPictures + 1));
       continue;
     }
     ASSERT_TRUE(events.WaitFor("status 13", 2));
-    EXPECT_EQ(events.ShownPictures().size(), kShown);
+    EXPECT_EQ(events.ShownPictures().size(), kShownPictures);
   }
 }
 
@@ -373,14 +375,14 @@ TEST_F(Streams, LiveVideoIsRecordedUntilTheDeviceSwitches) {
 // gap of ten minutes.
 TEST_F(Streams, PlaybackLosesNoFramesAndKeepsItsSpeed) {
   constexpr int kFrames = 300;
-  constexpr int kGapAt = 150;
-  constexpr milliseconds kStep{4};
+  constexpr int kFramesBeforeGap = 150;
+  constexpr milliseconds kFrameInterval{4};
   manager_.StartPlayback(1000, 2000, 0, 4, conn_);
   ASSERT_TRUE(devices_.WaitForRequest("continue", 2));
   auto frames = MakeVideo({.frames = kFrames}, 0, 60'000);
   for (int i = 0; i < kFrames; ++i) {
-    frames[i].ms = i * kStep.count() + (i >= kGapAt ? 600'000 : 0);
-    frames[i].seconds = 1000 + i / 25 + (i >= kGapAt ? 600 : 0);
+    frames[i].ms = i * kFrameInterval.count() + (i >= kFramesBeforeGap ? 600'000 : 0);
+    frames[i].seconds = 1000 + i / 25 + (i >= kFramesBeforeGap ? 600 : 0);
   }
   const SentFrame sound{.data = std::vector<uint8_t>(320, 0x55), .codec = "G711A"};
   for (const SentFrame& frame : frames) {
@@ -391,8 +393,10 @@ TEST_F(Streams, PlaybackLosesNoFramesAndKeepsItsSpeed) {
   EXPECT_THAT(ShownNumbers(), ElementsAreArray(NumbersBelow(kFrames)));
 
   const auto pictures = events_.ShownPictures();
-  EXPECT_GT(pictures[kGapAt - 1].time - pictures[0].time, kStep * (kGapAt - 1) - milliseconds(200));
-  EXPECT_LT(pictures[kGapAt].time - pictures[kGapAt - 1].time, std::chrono::seconds(10));
+  EXPECT_GT(pictures[kFramesBeforeGap - 1].time - pictures[0].time,
+            kFrameInterval * (kFramesBeforeGap - 1) - milliseconds(200));
+  EXPECT_LT(pictures[kFramesBeforeGap].time - pictures[kFramesBeforeGap - 1].time,
+            std::chrono::seconds(10));
   EXPECT_THAT(devices_.Requests(), Contains("pause"));
   EXPECT_TRUE(devices_.WaitForRequest("continue", 3));
   EXPECT_THAT(events_.Texts(), Contains("time 0 1000"));
@@ -426,9 +430,9 @@ TEST_F(Streams, DownloadIsWrittenCompletely) {
   manager_.DownloadStartPlayback(1000, 2000, 0, conn_);
   manager_.StartRecord(path, conn_);
   std::vector<SentFrame> frames = MakeVideo({.frames = kFrames}, 7'000, 60'000);
-  const SentFrame lonelyParameters{
+  const SentFrame parameterSet{
       .data = {0, 0, 0, 1, 0x68, 0xce, 0x3c, 0x80}, .type = connection::kVideo, .codec = "H264"};
-  frames.push_back(lonelyParameters);
+  frames.push_back(parameterSet);
   SendDownload(1, frames);
   manager_.StopRecord(conn_);
   manager_.DownloadStopPlayback(conn_);
@@ -458,27 +462,27 @@ TEST_F(Streams, FilesOfDownloadsCanBeNamedBeforehand) {
 TEST_F(Streams, FileOfADownloadContainsNothingElse) {
   constexpr int kFrames = 60;
   const std::string path = folder_ + "/download.mov";
-  const std::string next = folder_ + "/next.mov";
+  const std::string nextPath = folder_ + "/next.mov";
   LivePlayer live(conn_, events_, path);
-  const auto take = [&](const std::vector<SentFrame>& frames) {
+  const auto processFrames = [&](const std::vector<SentFrame>& frames) {
     for (const SentFrame& frame : frames) {
       live.Write(frame);
       live.ProcessNextFrame();
     }
   };
-  take(MakeVideo({.frames = 20}, 0, 4000));
-  for (const std::string& file : {path, next}) {
-    EXPECT_TRUE(std::filesystem::exists(file));
+  processFrames(MakeVideo({.frames = 20}, 0, 4000));
+  for (const std::string& currentPath : {path, nextPath}) {
+    EXPECT_TRUE(std::filesystem::exists(currentPath));
     live.buffer.DiscardAllFrames();
     live.player.StartStream(connection::StreamMode::kDownload);
-    take(MakeVideo({.frames = kFrames}, 0, 2000));
-    if (file == next) break;
-    live.player.StartRecord(next);
-    take(MakeVideo({.frames = 20}, 60'000, 4000));
+    processFrames(MakeVideo({.frames = kFrames}, 0, 2000));
+    if (currentPath == nextPath) break;
+    live.player.StartRecord(nextPath);
+    processFrames(MakeVideo({.frames = 20}, 60'000, 4000));
   }
   EXPECT_TRUE(live.player.StopRecord());
   EXPECT_THAT(ReadFrameNumbers(path), ElementsAreArray(NumbersBelow(kFrames)));
-  EXPECT_THAT(ReadFrameNumbers(next), ElementsAreArray(NumbersBelow(kFrames)));
+  EXPECT_THAT(ReadFrameNumbers(nextPath), ElementsAreArray(NumbersBelow(kFrames)));
 }
 
 TEST_F(Streams, DownloadWithWriteErrorsIsntReportedComplete) {
@@ -498,8 +502,8 @@ TEST_F(Streams, DownloadWithWriteErrorsIsntReportedComplete) {
 
 // The device is busy with a search for longer than kMaxTimeBeforeDownload.
 TEST_F(Streams, DownloadKeepsItsFileWhileTheDeviceIsBusy) {
-  BusyDevice busy;
-  auto& [found, devices, events, manager, conn] = busy;
+  BusyDevice busyDevice;
+  auto& [searchEnd, devices, events, manager, conn] = busyDevice;
   const std::string path = folder_ + "/download.mov";
   const auto frames = MakeVideo({.frames = 60}, 0, 2000);
   manager.StartRecord(path, conn);
@@ -507,7 +511,7 @@ TEST_F(Streams, DownloadKeepsItsFileWhileTheDeviceIsBusy) {
   ASSERT_TRUE(events.WaitForPictures(20));
   manager.DownloadStartPlayback(1000, 2000, 0, conn);
   std::this_thread::sleep_for(milliseconds(3100));
-  found.release();
+  searchEnd.release();
   ASSERT_TRUE(devices.WaitForRequest("continue", 2));
   for (const SentFrame& frame : frames)
     devices.GetDeviceEvents()->OnRecvRecFrame(frame.AsDeviceFrame());
@@ -520,7 +524,7 @@ TEST_F(Streams, DownloadKeepsItsFileWhileTheDeviceIsBusy) {
 // Some recorders put a marker of 8 bytes before each frame, which no codec allows.
 TEST_F(Streams, MarkerOfTheRecorderIsRemovedFromFiles) {
   int downloads = 0;
-  const auto sizeOfDownload = [&](const std::vector<uint8_t>& marker) {
+  const auto downloadAndGetSize = [&](const std::vector<uint8_t>& marker) {
     ++downloads;
     // An AVI file, because the size of a QuickTime file changes when its fragments are merged.
     const std::string path = folder_ + "/" + std::to_string(downloads) + ".avi";
@@ -535,7 +539,7 @@ TEST_F(Streams, MarkerOfTheRecorderIsRemovedFromFiles) {
     EXPECT_TRUE(events_.WaitFor("recorded 1 " + path));
     return std::filesystem::file_size(path);
   };
-  EXPECT_EQ(sizeOfDownload({0, 0, 0, 1, 9, 0x10, 0, 0}), sizeOfDownload({}));
+  EXPECT_EQ(downloadAndGetSize({0, 0, 0, 1, 9, 0x10, 0, 0}), downloadAndGetSize({}));
 }
 
 // Normal video can begin with the same 8 bytes as the marker that some recorders send: an access
@@ -593,10 +597,10 @@ TEST_F(Streams, RecordingWithoutADeviceDoesntRecordTheNextOne) {
 
 TEST_F(Streams, ShortRecordingIsDeleted) {
   const std::string path = folder_ + "/short.mov";
-  const std::string older = folder_ + "/older.mov";
-  std::fclose(std::fopen(older.c_str(), "w"));
+  const std::string olderPath = folder_ + "/older.mov";
+  std::fclose(std::fopen(olderPath.c_str(), "w"));
   OpenLive(0);
-  manager_.StartRecord(older, conn_);
+  manager_.StartRecord(olderPath, conn_);
   // The recording ends before the first key frame, so nothing is written.
   manager_.StopRecord(conn_);
   manager_.StartRecord(path, conn_);
@@ -608,7 +612,7 @@ TEST_F(Streams, ShortRecordingIsDeleted) {
   manager_.StopRecord(conn_);
   ASSERT_TRUE(events_.WaitFor("progress 29402000 29402"));
   EXPECT_FALSE(std::filesystem::exists(path));
-  EXPECT_TRUE(std::filesystem::exists(older));
+  EXPECT_TRUE(std::filesystem::exists(olderPath));
   EXPECT_THAT(events_.Texts(), Contains(testing::HasSubstr("29402")).Times(1));
 }
 
@@ -648,15 +652,15 @@ TEST_F(Streams, CaptureWritesTheNextPicture) {
 
 TEST_F(Streams, PicturesHaveTheLensCircleOfTheDevice) {
   OpenLive(0);
-  std::vector<uint8_t> record(64);
-  record[8] = 160;
-  record[12] = 120;
-  record[16] = 100;
+  std::vector<uint8_t> information(64);
+  information[8] = 160;
+  information[12] = 120;
+  information[16] = 100;
   const auto send = [&](std::span<const uint8_t> data) {
     devices_.GetDeviceEvents()->OnRecvFrame({.data = data, .type = connection::kDeviceInformation});
   };
-  send(record);
-  send(std::span(record).first(20));  // this record is incomplete
+  send(information);
+  send(std::span(information).first(20));  // this information is incomplete
   send({});
   devices_.GetDeviceEvents()->OnRecvFrame(MakeVideo({.frames = 1})[0].AsDeviceFrame());
   ASSERT_TRUE(events_.WaitForPictures(1));
@@ -667,34 +671,34 @@ TEST_F(Streams, PicturesHaveTheLensCircleOfTheDevice) {
 
   // The user sets a lens circle with a radius of 50 pixels. Then the user sets the radius to 0, so
   // that the circle is detected in the pictures.
-  const auto brightDisc = [](test_support::Picture& picture, int, int64_t) {
+  const auto paintBrightDisc = [](test_support::Picture& picture, int, int64_t) {
     for (int y = 10; y < 230; ++y) {
-      const int half = static_cast<int>(std::sqrt(110 * 110 - (y - 120) * (y - 120)));
-      picture.Fill(160 - half, y, 2 * half, 1, {220, 220, 220});
+      const int halfWidth = static_cast<int>(std::sqrt(110 * 110 - (y - 120) * (y - 120)));
+      picture.Fill(160 - halfWidth, y, 2 * halfWidth, 1, {220, 220, 220});
     }
   };
-  const auto unit = test_support::EncodeVideo(brightDisc, {.frames = 1})[0];
-  size_t shown = 1;
-  for (const auto& [set, radius] : {std::pair{50, 50}, std::pair{0, 110}}) {
-    manager_.UpdateCircleCenter(set, 100, 100, conn_);
+  const auto unit = test_support::EncodeVideo(paintBrightDisc, {.frames = 1})[0];
+  size_t shownPictures = 1;
+  for (const auto& [userRadius, expectedRadius] : {std::pair{50, 50}, std::pair{0, 110}}) {
+    manager_.UpdateCircleCenter(userRadius, 100, 100, conn_);
     devices_.GetDeviceEvents()->OnRecvFrame(
         {.data = unit.data, .type = connection::kKeyFrame, .timeMs = 1000, .codec = "H264"});
-    ASSERT_TRUE(events_.WaitForPictures(++shown));
-    EXPECT_NEAR(events_.LastPicture().lens.radius, radius, 3);
+    ASSERT_TRUE(events_.WaitForPictures(++shownPictures));
+    EXPECT_NEAR(events_.LastPicture().lens.radius, expectedRadius, 3);
   }
 }
 
 TEST_F(Streams, LensCircleIsResetForTheNextDevice) {
   // The device information. The 0 at offset 56 means that the camera is mounted on a wall.
-  std::vector<uint8_t> record(64);
-  record[8] = record[12] = record[16] = 100;
+  std::vector<uint8_t> information(64);
+  information[8] = information[12] = information[16] = 100;
   for (const bool hasLens : {true, false}) {
     manager_.Connect("1.2.3.4:80", "user:pw", conn_);
     manager_.OpenChannel(0, 0, 0, conn_);
     ASSERT_TRUE(events_.WaitFor("status 13", hasLens ? 1 : 2));
     if (hasLens)
       devices_.GetDeviceEvents()->OnRecvFrame(
-          {.data = record, .type = connection::kDeviceInformation});
+          {.data = information, .type = connection::kDeviceInformation});
     devices_.GetDeviceEvents()->OnRecvFrame(MakeVideo({.frames = 1})[0].AsDeviceFrame());
     ASSERT_TRUE(events_.WaitForPictures(hasLens ? 1 : 2));
     EXPECT_EQ(events_.LastPicture().wallMode, hasLens);
@@ -707,12 +711,12 @@ TEST_F(Streams, LensCircleIsResetForTheNextDevice) {
 TEST_F(Streams, PicturesOfARecordingHaveItsLensCircle) {
   manager_.StartPlayback(1000, 2000, 0, 0, conn_);
   ASSERT_TRUE(devices_.WaitForRequest("continue", 2));
-  std::vector<uint8_t> record(64);
-  record[8] = 160;
-  record[12] = 120;
-  record[16] = 100;
+  std::vector<uint8_t> information(64);
+  information[8] = 160;
+  information[12] = 120;
+  information[16] = 100;
   devices_.GetDeviceEvents()->OnRecvRecFrame(
-      {.data = record, .type = connection::kDeviceInformation});
+      {.data = information, .type = connection::kDeviceInformation});
   devices_.GetDeviceEvents()->OnRecvRecFrame(MakeVideo({.frames = 1})[0].AsDeviceFrame());
   ASSERT_TRUE(events_.WaitForPictures(1));
   EXPECT_EQ(events_.LastPicture().lens.radius, 100);
@@ -720,14 +724,14 @@ TEST_F(Streams, PicturesOfARecordingHaveItsLensCircle) {
   // The lens circle of the next recording arrives while pictures of this one are still waiting.
   const auto play = [&](const test_support::VideoOptions& options, uint64_t ms) {
     devices_.GetDeviceEvents()->OnRecvRecFrame(
-        {.data = record, .type = connection::kDeviceInformation});
+        {.data = information, .type = connection::kDeviceInformation});
     for (const SentFrame& frame : MakeVideo(options, ms))
       devices_.GetDeviceEvents()->OnRecvRecFrame(frame.AsDeviceFrame());
   };
   play({.frames = 10}, 40);
-  record[8] = 80;
-  record[12] = 60;
-  record[16] = 50;
+  information[8] = 80;
+  information[12] = 60;
+  information[16] = 50;
   play({.width = 160, .height = 120, .frames = 10}, 440);
   ASSERT_TRUE(events_.WaitForPictures(21));
   EXPECT_EQ(events_.LastPicture().width, 160);
@@ -742,21 +746,22 @@ TEST(Connections, CanBeDestroyedWhileTheDeviceSends) {
   std::atomic<bool> stop = false;
   std::thread device([&] {
     const auto frames = MakeVideo({.frames = 5});
-    const std::vector<uint8_t> odd(40, 0xff);
+    const std::vector<uint8_t> invalidData(40, 0xff);
     while (!stop) {
-      const auto line = devices.GetDeviceEvents();
-      if (!line) continue;
+      const auto deviceEvents = devices.GetDeviceEvents();
+      if (!deviceEvents) continue;
       for (const SentFrame& frame : frames) {
-        line->OnRecvFrame(frame.AsDeviceFrame());
-        line->OnRecvRecFrame(frame.AsDeviceFrame());
+        deviceEvents->OnRecvFrame(frame.AsDeviceFrame());
+        deviceEvents->OnRecvRecFrame(frame.AsDeviceFrame());
       }
       for (const uint32_t type : {0, 1, 2, 3, 15, 99}) {
         for (const size_t length : {0, 1, 7, 8, 20, 36, 40}) {
-          line->OnRecvFrame({.data = std::span(odd).first(length), .type = type, .codec = "AAC"});
+          deviceEvents->OnRecvFrame(
+              {.data = std::span(invalidData).first(length), .type = type, .codec = "AAC"});
         }
       }
-      line->OnVconRecv(reinterpret_cast<void*>(1), "{}");
-      line->OnDisconnect(5);
+      deviceEvents->OnVconRecv(reinterpret_cast<void*>(1), "{}");
+      deviceEvents->OnDisconnect(5);
     }
   });
   for (int round = 0; round < 100; ++round) {

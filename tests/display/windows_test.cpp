@@ -146,20 +146,21 @@ TEST_F(Windows, AClickSelectsTheWindowThatIsShownThere) {
 }
 
 TEST_F(Windows, TheSelectedWindowStaysVisibleWhenANewLayoutHasFewerPages) {
-  constexpr int kLast = 63, kSixteen = 6, kFour = 1;
-  GLES_V2_SetTexture(state_, CreateTexture(SolidPicture(WindowColour(kLast))), 4, 4, kLast);
-  GLES_V2_SetSelected(state_, kLast);
-  GLES_V2_SetSplitMode(state_, kSixteen, 0);
+  constexpr int kLastWindow = 63, kSixteenWindowLayout = 6, kFourWindowLayout = 1;
+  GLES_V2_SetTexture(state_, CreateTexture(SolidPicture(WindowColour(kLastWindow))), 4, 4,
+                     kLastWindow);
+  GLES_V2_SetSelected(state_, kLastWindow);
+  GLES_V2_SetSplitMode(state_, kSixteenWindowLayout, 0);
   Paint();
   Paint();
   EXPECT_EQ(GLES_V2_GetPage(state_), 3);
-  EXPECT_TRUE(FindWindowCentres(context_.ReadPixels()).contains(kLast));
+  EXPECT_TRUE(FindWindowCentres(context_.ReadPixels()).contains(kLastWindow));
 
   // An animation that turns the page must not end at a page that the new layout doesn't have.
-  GLES_V2_SetSplitMode(state_, kFour, 0);
+  GLES_V2_SetSplitMode(state_, kFourWindowLayout, 0);
   Paint();
   GLES_V2_SetPage(state_, 15, true);
-  GLES_V2_SetSplitMode(state_, kSixteen, 0);
+  GLES_V2_SetSplitMode(state_, kSixteenWindowLayout, 0);
   for (int i = 0; i < 40; ++i) Paint();
   EXPECT_EQ(GLES_V2_GetPage(state_), 3);
 }
@@ -171,7 +172,7 @@ TEST_F(Windows, AViewCanBeInvisibleDuringAModeChange) {
   Paint();
   GLES_V2_SetTexture(state_, CreateTexture(SolidPicture({0, 255, 0})), 4, 4, 0);
   GLES_V2_SetFishEyeParameter(state_, 0, 0, 2, 2, 2, 0, 0, 0);
-  const auto isSeen = [&] {
+  const auto isVisible = [&] {
     Paint();
     return context_.ReadPixels().At(kWidth / 4, kHeight * 3 / 4).green > 0;
   };
@@ -179,14 +180,14 @@ TEST_F(Windows, AViewCanBeInvisibleDuringAModeChange) {
   bool vanished = false;
   for (int i = 0; i < 20 && !vanished; ++i) {
     GLES_V2_SwitchMode(state_, kFourViews, 0, false);
-    ASSERT_TRUE(isSeen());
+    ASSERT_TRUE(isVisible());
     GLES_V2_InvisibleTransformObject(state_, kTwoViewsStripAndOverview, kPosition, 0, 0, 0, 1e6f, 0,
                                      0);
     GLES_V2_SwitchMode(state_, kTwoViewsStripAndOverview, 0, true);
-    while (GLES_V2_GetScreenMode(state_, 0) == kFourViews) vanished |= !isSeen();
+    while (GLES_V2_GetScreenMode(state_, 0) == kFourViews) vanished |= !isVisible();
   }
   EXPECT_TRUE(vanished);
-  EXPECT_TRUE(isSeen());
+  EXPECT_TRUE(isVisible());
 }
 
 TEST_F(Windows, TurningAPageTakes36Draws) {
@@ -201,16 +202,16 @@ TEST_F(Windows, TurningAPageTakes36Draws) {
 
   // The animation that turns a page of windows must look the same in an embed that has been resized
   // as in one that has always had this size.
-  const auto turning = [&](int width, int height) {
-    GLES_STRUCT* const view = GLES_V2_Init(width, height, 0, 0, nullptr, nullptr);
-    GLES_V2_ResizeView(view, kWidth, kHeight);
-    GLES_V2_SetTexture(view, CreateTexture(SolidPicture(WindowColour(0))), 4, 4, 0);
-    GLES_V2_SetPage(view, 1, true);
-    GLES_V2_InternalDraw(view, 0);
-    GLES_V2_Destroy(view);
+  const auto drawPageTurn = [&](int width, int height) {
+    GLES_STRUCT* const state = GLES_V2_Init(width, height, 0, 0, nullptr, nullptr);
+    GLES_V2_ResizeView(state, kWidth, kHeight);
+    GLES_V2_SetTexture(state, CreateTexture(SolidPicture(WindowColour(0))), 4, 4, 0);
+    GLES_V2_SetPage(state, 1, true);
+    GLES_V2_InternalDraw(state, 0);
+    GLES_V2_Destroy(state);
     return context_.ReadPixels();
   };
-  EXPECT_LT(MeanColourDifference(turning(kWidth, kHeight), turning(100, 300)), 0.1);
+  EXPECT_LT(MeanColourDifference(drawPageTurn(kWidth, kHeight), drawPageTurn(100, 300)), 0.1);
 
   // Turning a page must not crash in an embed without a size.
   GLES_V2_SetPage(state_, 0, true);
@@ -301,34 +302,35 @@ TEST_F(Windows, TheLensCircleIsLimitedToThePicture) {
                   {{100, 100, 0}, {100, 100, 100}}};
   GLES_V2_SetInstallMode(state_, 0, kWindow);
   state_->queue.SetWindowConnection(kWindow, kConn);
-  for (const auto& [told, shown] : kCircles) {
+  for (const auto& [reported, shown] : kCircles) {
     connection::Picture picture = ToConnectionPicture(Picture(kSize, kSize));
-    picture.lens = told;
+    picture.lens = reported;
     manager_->delivery->OnPicture(kConn, kWindow, picture);
     state_->queue.ProcessQueue(
         [](auto&&...) { return true; },
         [&](int, const connection::Picture& delivered) { picture = delivered; });
     EXPECT_THAT((std::vector{picture.lens.x, picture.lens.y, picture.lens.radius}),
                 testing::ElementsAre(shown.x, shown.y, shown.radius))
-        << told.x << ", " << told.y << ", " << told.radius;
+        << reported.x << ", " << reported.y << ", " << reported.radius;
   }
 }
 
 // When a window changes to another connection, the old connection can still send a few pictures.
 TEST_F(Windows, AWindowIgnoresPicturesOfItsPreviousConnection) {
   constexpr int kWindow = 2;
-  const long before = GLES_V2_ConnectVideo(manager_, "127.0.0.1:1", nullptr, 0, 0, kWindow);
-  const long now = GLES_V2_ConnectVideo(manager_, "127.0.0.1:1", nullptr, 0, 0, kWindow);
+  const long oldConn = GLES_V2_ConnectVideo(manager_, "127.0.0.1:1", nullptr, 0, 0, kWindow);
+  const long newConn = GLES_V2_ConnectVideo(manager_, "127.0.0.1:1", nullptr, 0, 0, kWindow);
   const auto isShown = [&] {
     Paint();
     int width = 0, height = 0;
     return GLES_V2_GetTexture(state_, &width, &height, kWindow) != 0;
   };
-  manager_->delivery->OnPicture(before, kWindow,
+  manager_->delivery->OnPicture(oldConn, kWindow,
                                 ToConnectionPicture(SolidPicture(WindowColour(0))));
   EXPECT_FALSE(isShown());
-  manager_->delivery->OnPicture(now, kWindow, ToConnectionPicture(SolidPicture(WindowColour(0))));
-  manager_->delivery->OnStatus(before, kWindow, connection::NET_STATUS_CLOSED, 0);
+  manager_->delivery->OnPicture(newConn, kWindow,
+                                ToConnectionPicture(SolidPicture(WindowColour(0))));
+  manager_->delivery->OnStatus(oldConn, kWindow, connection::NET_STATUS_CLOSED, 0);
   EXPECT_TRUE(isShown());
 }
 
@@ -362,38 +364,38 @@ TEST_F(Windows, AFisheyeViewFollowsMovingObjects) {
     manager_->delivery->OnPicture(1, kWindow, ToConnectionPicture(picture));
     Paint();
   };
-  const auto move = [&] {
+  const auto moveObject = [&] {
     Picture picture(400, 400);
     picture.Fill(++step / 3 % 10 * 30, top, 80, 80, {255, 255, 255});
     show(picture);
   };
-  const auto rotation = [&] {
+  const auto getRotation = [&] {
     std::array<float, 3> xyz{};
     GLES_V2_GetObjectPositionWeb(state_, xyz.data(), kRotation, 0, 0, kWindow);
     return xyz;
   };
-  const auto follows = [&](int pictures) {
+  const auto viewFollowsObject = [&](int pictures) {
     GLES_V2_SwitchMode(state_, 1, kWindow, false);
     GLES_V2_CleanAnimation(state_, kWindow);
-    const auto before = rotation();
-    for (const int first = step; rotation() == before && step < first + pictures;) move();
-    return rotation() != before;
+    const auto before = getRotation();
+    for (const int first = step; getRotation() == before && step < first + pictures;) moveObject();
+    return getRotation() != before;
   };
 
   state_->queue.SetWindowConnection(kWindow, 1);
   GLES_V2_SetFishEyeParameter(state_, 0, kWindow, 200, 200, 200, 0, 0, 0);
   GLES_V2_StartMotionTracking(state_, kWindow);
-  EXPECT_TRUE(follows(1000));
+  EXPECT_TRUE(viewFollowsObject(1000));
   GLES_V2_SwitchMode(state_, 0, kWindow, false);
-  for (int i = 0; i < 50; ++i) move();
-  EXPECT_TRUE(follows(1000));
+  for (int i = 0; i < 50; ++i) moveObject();
+  EXPECT_TRUE(viewFollowsObject(1000));
 
   // After tracking was switched off and on again, the view must follow a new object.
   GLES_V2_StopMotionTracking(state_, kWindow);
   top = 300;
   GLES_V2_StartMotionTracking(state_, kWindow);
   for (int i = 0; i < 6; ++i) show(Picture(400, 400));
-  EXPECT_TRUE(follows(30));
+  EXPECT_TRUE(viewFollowsObject(30));
 }
 
 TEST_F(Windows, EqualDistortionTablesAreSharedUntilNoWindowNeedsThem) {
@@ -413,23 +415,23 @@ TEST_F(Windows, OtherThreadsCanUploadPicturesAndReadPixels) {
   const std::vector<uint8_t> y(kSize * kSize, 81);
   std::vector<uint8_t> u(kHalf * kHalf, 90), v(kHalf * kHalf, 240);
   for (int row = 0; row < kHalf; ++row) std::swap(u[row * kHalf + 6], v[row * kHalf + 6]);
-  std::vector<uint8_t> seen(4 * 10 * 10);
+  std::vector<uint8_t> pixels(4 * 10 * 10);
   PaintWhile([&] {
-    while (seen[0] == 0) {  // the calls can time out on a busy machine
+    while (pixels[0] == 0) {  // the calls can time out on a busy machine
       GLES_V2_UpdateTextureYUV(state_, y.data(), u.data(), v.data(), kSize, kSize, 2);
-      GLES_V2_GetScreenRawData(state_, seen.data(), seen.size(), 100, 100, 10, 10);
+      GLES_V2_GetScreenRawData(state_, pixels.data(), pixels.size(), 100, 100, 10, 10);
     }
   });
-  EXPECT_NEAR(seen[0], 255, 2);
-  EXPECT_NEAR(seen[1], 0, 2);
-  EXPECT_NEAR(seen[2], 0, 2);
+  EXPECT_NEAR(pixels[0], 255, 2);
+  EXPECT_NEAR(pixels[1], 0, 2);
+  EXPECT_NEAR(pixels[2], 0, 2);
 
-  const std::vector<uint8_t> before = seen;
+  const std::vector<uint8_t> before = pixels;
   PaintWhile([&] {
-    GLES_V2_GetScreenRawData(state_, seen.data(), seen.size(), 0, 0, 11, 10);
-    GLES_V2_GetScreenRawData(state_, seen.data(), seen.size(), kWidth + 1, 0, 1, 1);
+    GLES_V2_GetScreenRawData(state_, pixels.data(), pixels.size(), 0, 0, 11, 10);
+    GLES_V2_GetScreenRawData(state_, pixels.data(), pixels.size(), kWidth + 1, 0, 1, 1);
   });
-  EXPECT_EQ(seen, before);
+  EXPECT_EQ(pixels, before);
 }
 
 TEST_F(Windows, AnUploadTimesOutWhenNothingIsPainted) {
@@ -446,14 +448,14 @@ TEST_F(Windows, AnUploadTimesOutWhenNothingIsPainted) {
 TEST(Queue, CloseReleasesAllThreadsThatWaitForTheirTask) {
   for (int i = 0; i < 20; ++i) {
     constexpr int kThreads = 8;
-    std::latch handed(kThreads);
-    auto queue = std::make_unique<GlQueue>([&](int) { handed.count_down(); });
+    std::latch queuedTasks(kThreads);
+    auto queue = std::make_unique<GlQueue>([&](int) { queuedTasks.count_down(); });
     std::vector<std::thread> threads;
     for (int thread = 0; thread < kThreads; ++thread) {
       threads.emplace_back(
           [&queue = *queue] { EXPECT_FALSE(queue.RunOnMainThreadAndWait([] {})); });
     }
-    handed.wait();
+    queuedTasks.wait();
     queue->Close();
     queue.reset();
     for (std::thread& thread : threads) thread.join();
@@ -473,7 +475,8 @@ TEST_F(Windows, DestroyingAConnectionClearsItsWindow) {
   EXPECT_NE(GLES_V2_GetTexture(state_, &width, &height, 2), 0u);
   GLES_V2_DestroyConnector(manager_, conn);
   EXPECT_EQ(manager_->connections.GetScreenIndex(conn), -1);
-  EXPECT_EQ(GLES_V2_GetTexture(state_, &width, &height, 2), 0u) << "its last picture stays";
+  EXPECT_EQ(GLES_V2_GetTexture(state_, &width, &height, 2), 0u)
+      << "the last picture is still there";
 }
 
 TEST_F(Windows, ExportedFunctionsAcceptNullPointers) {
@@ -501,22 +504,22 @@ TEST_F(Windows, TheAddressOfAConnectorManagerLeadsToItsConnections) {
 }
 
 TEST_F(Windows, ARenderStateCanBeDestroyedWhileConnectionsUseIt) {
-  GLES_STRUCT* const other = GLES_V2_Init(kWidth, kHeight, 0, 0, manager_, nullptr);
+  GLES_STRUCT* const otherState = GLES_V2_Init(kWidth, kHeight, 0, 0, manager_, nullptr);
   const long conn = GLES_V2_ConnectVideo(manager_, "127.0.0.1:1", "admin:pw", 0, 0, 2);
   std::atomic<bool> stop = false;
-  std::jthread camera([&] {
+  std::jthread pictureThread([&] {
     const connection::Picture picture = ToConnectionPicture(SolidPicture(WindowColour(0)));
     while (!stop) manager_->delivery->OnPicture(conn, 2, picture);
   });
-  std::jthread lens([&] {
+  std::jthread lensThread([&] {
     const FisheyeCircle circle{};
     const std::vector<distortion_num> table(200);
     while (!stop) GLES_OnFishEyeParameter(conn, &circle, table.data(), 200, 2, 1, manager_);
   });
-  GLES_V2_Destroy(other);
+  GLES_V2_Destroy(otherState);
   for (int i = 0; i < 20; ++i) {
-    const auto view = std::make_unique<GLES_STRUCT>();
-    manager_->delivery->AddRenderState(view.get());
+    const auto newState = std::make_unique<GLES_STRUCT>();
+    manager_->delivery->AddRenderState(newState.get());
     std::this_thread::sleep_for(1ms);
   }
   GLES_V2_CloseVideo(manager_, 0, 0, conn);
@@ -524,10 +527,11 @@ TEST_F(Windows, ARenderStateCanBeDestroyedWhileConnectionsUseIt) {
 }
 
 TEST_F(Windows, ANewRenderStateAtAnOldAddressDoesNotGetTheOldOnesVideo) {
-  const auto view = std::make_unique<std::optional<GLES_STRUCT>>();
-  manager_->delivery->AddRenderState(&view->emplace());
-  EXPECT_EQ(manager_->delivery->CurrentRenderState(), &**view);
-  view->emplace();  // destroys the render state and creates an unrelated one at the same address
+  const auto renderState = std::make_unique<std::optional<GLES_STRUCT>>();
+  manager_->delivery->AddRenderState(&renderState->emplace());
+  EXPECT_EQ(manager_->delivery->CurrentRenderState(), &**renderState);
+  // Destroy the render state and create an unrelated one at the same address.
+  renderState->emplace();
   EXPECT_EQ(manager_->delivery->CurrentRenderState(), state_);
 }
 
@@ -542,18 +546,20 @@ TEST_F(Windows, AWindowAppliesTheLensDataOfItsCamera) {
     GLES_V2_SetTexture(state_, CreateTexture(picture), kPictureSize, kPictureSize, window);
     GLES_V2_SwitchMode(state_, 3, window, false);
   }
-  const auto seen = [&](int window) {
+  const auto getWindowPicture = [&](int window) {
     const Picture view = context_.ReadPixels();
     const PixelRect rect = *state_->WindowRect(window);
-    Picture seen(rect.width, rect.height);
+    Picture windowPicture(rect.width, rect.height);
     for (int y = 0; y < rect.height; ++y) {
       for (int x = 0; x < rect.width; ++x) {
-        seen.Fill(x, y, 1, 1, view.At(rect.left + x, rect.top + y));
+        windowPicture.Fill(x, y, 1, 1, view.At(rect.left + x, rect.top + y));
       }
     }
-    return seen;
+    return windowPicture;
   };
-  const auto difference = [&](int a, int b) { return MeanColourDifference(seen(a), seen(b)); };
+  const auto difference = [&](int a, int b) {
+    return MeanColourDifference(getWindowPicture(a), getWindowPicture(b));
+  };
 
   FisheyeCircle oneLens{.installMode = 2};
   for (int i = 0; const int value : {180, 220, 150, 0, 0, 0}) oneLens.lenses[0][i++].whole = value;
@@ -595,7 +601,7 @@ TEST_F(Windows, AWindowPlaysARecordingFileAndThenShowsItsConnectionAgain) {
   constexpr long kCamera = 7;
   state_->queue.SetWindowConnection(0, kCamera);
   const long player =
-      GLES_V2_TF_PlayFile(state_, path.c_str(), [](int, int whole, int) { duration = whole; });
+      GLES_V2_TF_PlayFile(state_, path.c_str(), [](int, int seconds, int) { duration = seconds; });
   ASSERT_NE(player, 0);
   EXPECT_EQ(GLES_V2_TF_GetFileDuration(player), 60);
   const auto waitForPicture = [&] {
@@ -618,7 +624,8 @@ TEST_F(Windows, AWindowPlaysARecordingFileAndThenShowsItsConnectionAgain) {
   const auto deadline = base::Clock::now() + 30s;
   while (!state_->queue.IsWindowShowingVideoOf(0, kCamera) && base::Clock::now() < deadline)
     Paint();
-  EXPECT_TRUE(state_->queue.IsWindowShowingVideoOf(0, kCamera)) << "its video goes on";
+  EXPECT_TRUE(state_->queue.IsWindowShowingVideoOf(0, kCamera))
+      << "the live video isn't shown again";
 
   std::filesystem::remove(path);
   EXPECT_EQ(GLES_V2_TF_PlayFile(state_, path.c_str(), nullptr), 0);
@@ -638,19 +645,19 @@ TEST(Records, HaveTheMemoryLayoutThatApplicationsExpect) {
 }
 
 TEST(Applications, GetOnFirstFrameBeforeOnRawFrame) {
-  std::string told;
+  std::string calls;
   GLES_Callback callbacks{
-      .user = &told,
+      .user = &calls,
       .onFirstFrame = [](long, bool, int, int, long,
                          void* user) { *static_cast<std::string*>(user) += "first, "; },
       .onRawFrame = [](long, const unsigned char*, int, int, int, long,
                        void* user) { *static_cast<std::string*>(user) += "picture"; }};
-  GLES_ConnectorManager* const holder = GLES_V2_CreateConnectorManager(nullptr, &callbacks);
+  GLES_ConnectorManager* const manager = GLES_V2_CreateConnectorManager(nullptr, &callbacks);
   connection::Picture picture;
   picture.isFirstOfStream = true;
-  holder->delivery->OnPicture(7, 0, picture);
-  GLES_V2_DestroyConnectorManager(holder);
-  EXPECT_EQ(told, "first, picture");
+  manager->delivery->OnPicture(7, 0, picture);
+  GLES_V2_DestroyConnectorManager(manager);
+  EXPECT_EQ(calls, "first, picture");
 }
 
 // --- Finding the bright part of a picture
@@ -662,12 +669,12 @@ TEST(PictureTools, DetectCropFindsTheBrightPart) {
   std::vector<uint8_t> grey;
   for (size_t i = 0; i < picture.rgba.size(); i += 4) grey.push_back(picture.rgba[i]);
   int box[4];
-  const auto find = [&](int threshold) {
+  const auto detectCrop = [&](int threshold) {
     GLES_V2_DetectCrop(grey.data(), kSize, kSize, &box[0], &box[1], &box[2], &box[3], threshold);
     return testing::ElementsAreArray(box);
   };
-  EXPECT_THAT((std::vector{12, 12, 17, 17}), find(100));
-  EXPECT_THAT((std::vector{kSize - 1, kSize, 0, 0}), find(200));
+  EXPECT_THAT((std::vector{12, 12, 17, 17}), detectCrop(100));
+  EXPECT_THAT((std::vector{kSize - 1, kSize, 0, 0}), detectCrop(200));
 
   const int inside[] = {0, 3, kSize, kSize};
   GLES_V2_DetectCropRGBA(picture.rgba.data(), kSize, kSize, inside, box, 100);

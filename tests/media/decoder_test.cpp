@@ -33,7 +33,7 @@ using test_support::Picture;
 using test_support::SolidColourPainter;
 using test_support::VideoCodec;
 
-Picture Copy(const media::Picture& from) {
+Picture ToTestPicture(const media::Picture& from) {
   Picture picture(from.width, from.height);
   std::copy_n(from.rgba.get(), picture.rgba.size(), picture.rgba.begin());
   return picture;
@@ -76,7 +76,7 @@ TEST(Decoder, DecodesEveryPictureWhenCodecAndSizeChange) {
         unit.data.insert(unit.data.begin(), std::begin(delimiter), std::end(delimiter));
       }
       if (const auto picture = decoder.DecodeVideo(device.SendFrame(unit, GetCodecName(codec))))
-        pictures.push_back(Copy(*picture));
+        pictures.push_back(ToTestPicture(*picture));
     }
     // Without B frames, each frame immediately returns its own picture.
     ASSERT_GE(pictures.size(), expected.size() - bFrames);
@@ -104,7 +104,7 @@ TEST(Decoder, PictureTimesIncreaseWithBFrames) {
 
 TEST(Decoder, RemovesPaddingLinesAtTheBottom) {
   const struct {
-    int width, coded, shown;
+    int width, codedHeight, shownHeight;
   } kSizes[] = {{1920, 1088, 1080},
                 {960, 544, 540},
                 {640, 368, 360},
@@ -118,12 +118,12 @@ TEST(Decoder, RemovesPaddingLinesAtTheBottom) {
                 {640, 480, 480}};
   Device device;
   VUDerev decoder;
-  for (const auto& [width, coded, shown] : kSizes) {
+  for (const auto& [width, codedHeight, shownHeight] : kSizes) {
     const auto picture = decoder.DecodeVideo(
-        device.SendFrame(KeyFrame(SolidColourPainter({}), width, coded), "H264"));
+        device.SendFrame(KeyFrame(SolidColourPainter({}), width, codedHeight), "H264"));
     ASSERT_TRUE(picture);
     EXPECT_EQ(picture->width, width);
-    EXPECT_EQ(picture->height, shown) << width << " x " << coded;
+    EXPECT_EQ(picture->height, shownHeight) << width << " x " << codedHeight;
   }
 }
 
@@ -137,7 +137,7 @@ TEST(Decoder, DecodesPicturesOfAnyWidthCompletely) {
     ASSERT_TRUE(picture);
     Picture expected(width, 200);
     expected.Fill(0, 0, width, 200, colour);
-    EXPECT_LT(test_support::MeanColourDifference(Copy(*picture), expected), 3) << width;
+    EXPECT_LT(test_support::MeanColourDifference(ToTestPicture(*picture), expected), 3) << width;
   }
 }
 
@@ -156,7 +156,7 @@ TEST(Decoder, KeepsColoursWithAnyPixelFormatAndMatrix) {
     const AccessUnit unit{{stream.begin(), stream.end()}, true};
     const auto picture = decoder.DecodeVideo(device.SendFrame(unit, "H264"));
     ASSERT_TRUE(picture) << options;
-    const Colour colour = Copy(*picture).At(319, 239);
+    const Colour colour = ToTestPicture(*picture).At(319, 239);
     EXPECT_NEAR(colour.red, 200, 4) << options;
     EXPECT_NEAR(colour.green, 50, 4) << options;
     EXPECT_NEAR(colour.blue, 20, 4) << options;
@@ -171,8 +171,8 @@ TEST(Decoder, DoesNotReuseThePixelsOfAPictureInUse) {
   const auto second =
       decoder.DecodeVideo(device.SendFrame(KeyFrame(SolidColourPainter({0, 255, 0})), "H264"));
   ASSERT_TRUE(first && second);
-  EXPECT_GT(Copy(*first).At(5, 5).red, 200);
-  EXPECT_GT(Copy(*second).At(5, 5).green, 200);
+  EXPECT_GT(ToTestPicture(*first).At(5, 5).red, 200);
+  EXPECT_GT(ToTestPicture(*second).At(5, 5).green, 200);
 }
 
 TEST(Decoder, BeginsANewStreamAtItsKeyFrame) {
@@ -193,19 +193,19 @@ TEST(Decoder, LogsAnUndecodableStreamOnlyOnce) {
   const AccessUnit unknown{{photo.begin(), photo.end()}, true};
   Device device;
   VUDerev decoder;
-  const auto log = [&](const AccessUnit& unit) {
+  const auto decodeAndGetLog = [&](const AccessUnit& unit) {
     decoder.RestartDecodingAtKeyFrame();
     testing::internal::CaptureStderr();
     for (int i = 0; i < 3; ++i) decoder.DecodeVideo(device.SendFrame(unit, "MJPEG"));
     return testing::internal::GetCapturedStderr();
   };
   for (int stream = 0; stream < 2; ++stream) {
-    const std::string lines = log(unknown);
-    EXPECT_THAT(lines, testing::HasSubstr("can't be decoded"));
-    EXPECT_EQ(std::ranges::count(lines, '\n'), 1) << lines;
+    const std::string log = decodeAndGetLog(unknown);
+    EXPECT_THAT(log, testing::HasSubstr("can't be decoded"));
+    EXPECT_EQ(std::ranges::count(log, '\n'), 1) << log;
   }
   // H.264 under an unknown name can be decoded.
-  EXPECT_EQ(log(KeyFrame(SolidColourPainter({}))), "");
+  EXPECT_EQ(decodeAndGetLog(KeyFrame(SolidColourPainter({}))), "");
 }
 
 TEST(Decoder, SnapshotContainsTheNextPicture) {
@@ -215,11 +215,11 @@ TEST(Decoder, SnapshotContainsTheNextPicture) {
   Device device;
   VUDerev decoder;
   std::vector<bool> written;
-  const auto done = [&](bool ok) { written.push_back(ok); };
-  decoder.CaptureImage(full, true, done);
-  decoder.CaptureImage(small, false, done);
-  decoder.CaptureImage(folder / "no such folder" / "x.png", true, done);
-  decoder.CaptureImage("/dev/null", true, done);  // not a regular file
+  const auto onWritten = [&](bool isWritten) { written.push_back(isWritten); };
+  decoder.CaptureImage(full, true, onWritten);
+  decoder.CaptureImage(small, false, onWritten);
+  decoder.CaptureImage(folder / "no such folder" / "x.png", true, onWritten);
+  decoder.CaptureImage("/dev/null", true, onWritten);  // not a regular file
   const Painter painter =
       test_support::QuadrantsPainter({255, 0, 0}, {0, 200, 0}, {0, 0, 255}, {90, 90, 90});
   const auto picture = decoder.DecodeVideo(device.SendFrame(KeyFrame(painter), "H264"));
@@ -227,7 +227,7 @@ TEST(Decoder, SnapshotContainsTheNextPicture) {
   EXPECT_EQ(written, (std::vector{true, true, false, false}));
 
   // Read the snapshots back with ffmpeg.
-  const auto read = [](const std::string& path, int width, int height) {
+  const auto readAndDelete = [](const std::string& path, int width, int height) {
     Picture image(width, height);
     const std::string pixels = path + ".rgba";
     const std::string command =
@@ -240,10 +240,10 @@ TEST(Decoder, SnapshotContainsTheNextPicture) {
     std::filesystem::remove(path);
     return image;
   };
-  EXPECT_EQ(read(full, 640, 480).rgba, Copy(*picture).rgba);
+  EXPECT_EQ(readAndDelete(full, 640, 480).rgba, ToTestPicture(*picture).rgba);
   Picture thumbnail(100, 100);
   painter(thumbnail, 0, 0);
-  EXPECT_LT(test_support::MeanColourDifference(read(small, 100, 100), thumbnail), 10);
+  EXPECT_LT(test_support::MeanColourDifference(readAndDelete(small, 100, 100), thumbnail), 10);
 }
 
 // An older snapshot must remain until the new one is complete. The test limits the size of files to
@@ -257,17 +257,17 @@ TEST(Decoder, SnapshotReplacesAnOlderFileOnlyOnceComplete) {
   VUDerev decoder;
   std::vector<bool> written;
   const auto capture = [&] {
-    decoder.CaptureImage(path, true, [&](bool ok) { written.push_back(ok); });
+    decoder.CaptureImage(path, true, [&](bool isWritten) { written.push_back(isWritten); });
     decoder.DecodeVideo(device.SendFrame(KeyFrame(SolidColourPainter({})), "H264"));
   };
-  const auto before = std::signal(SIGXFSZ, SIG_IGN);
+  const auto previousHandler = std::signal(SIGXFSZ, SIG_IGN);
   rlimit limit{};
   getrlimit(RLIMIT_FSIZE, &limit);
   const rlimit small{.rlim_cur = 100'000, .rlim_max = limit.rlim_max};
   setrlimit(RLIMIT_FSIZE, &small);
   capture();
   setrlimit(RLIMIT_FSIZE, &limit);
-  std::signal(SIGXFSZ, before);
+  std::signal(SIGXFSZ, previousHandler);
   EXPECT_EQ(std::filesystem::file_size(path), 5);
   capture();
   EXPECT_GT(std::filesystem::file_size(path), 640 * 480 * 3);
@@ -294,7 +294,7 @@ TEST(Decoder, WaitingSnapshotsFailWhenTheDeviceChanges) {
   Device device;
   VUDerev decoder;
   std::vector<bool> written;
-  decoder.CaptureImage(path, true, [&](bool ok) { written.push_back(ok); });
+  decoder.CaptureImage(path, true, [&](bool isWritten) { written.push_back(isWritten); });
   decoder.ResetData();
   ASSERT_TRUE(decoder.DecodeVideo(device.SendFrame(KeyFrame(SolidColourPainter({})), "H264")));
   EXPECT_EQ(written, std::vector{false});
@@ -306,52 +306,52 @@ TEST(Decoder, WaitingSnapshotsFailWhenTheDeviceChanges) {
 std::vector<uint8_t> GreyKeyFrame(int width, int height) {
   std::vector<uint8_t> data;
   int bits = 0;
-  const auto put = [&](unsigned value, int count) {
+  const auto putBits = [&](unsigned value, int count) {
     while (--count >= 0) {
       if (bits++ % 8 == 0) data.push_back(0);
       data.back() |= (value >> count & 1) << (7 - (bits - 1) % 8);
     }
   };
-  const auto number = [&](unsigned value) {  // in Exp-Golomb code
-    put(value + 1, 2 * std::bit_width(value + 1) - 1);
+  const auto putNumber = [&](unsigned value) {  // in Exp-Golomb code
+    putBits(value + 1, 2 * std::bit_width(value + 1) - 1);
   };
-  const auto begin = [&](unsigned type) {
-    put(1, 32);
-    put(type, 8);
+  const auto beginUnit = [&](unsigned type) {
+    putBits(1, 32);
+    putBits(type, 8);
   };
-  const auto end = [&] {
-    put(1, 1);
+  const auto endUnit = [&] {
+    putBits(1, 1);
     bits = 0;
   };
 
-  begin(0x67);  // sequence parameter set
-  put(66, 8);   // baseline profile
-  put(0, 8);
-  put(62, 8);  // level 6.2
-  for (const int value : {0, 0, 2, 1}) number(value);
-  put(0, 1);
-  number(width / 16 - 1);
-  number(height / 16 - 1);
-  put(0b1000, 4);  // no interlaced video
-  end();
+  beginUnit(0x67);  // sequence parameter set
+  putBits(66, 8);   // baseline profile
+  putBits(0, 8);
+  putBits(62, 8);  // level 6.2
+  for (const int value : {0, 0, 2, 1}) putNumber(value);
+  putBits(0, 1);
+  putNumber(width / 16 - 1);
+  putNumber(height / 16 - 1);
+  putBits(0b1000, 4);  // no interlaced video
+  endUnit();
 
-  begin(0x68);  // picture parameter set
-  for (const int value : {0, 0}) number(value);
-  put(0, 2);
-  for (const int value : {0, 0, 0}) number(value);
-  put(0, 3);
-  for (const int value : {0, 0, 0}) number(value);
-  put(0, 3);
-  end();
+  beginUnit(0x68);  // picture parameter set
+  for (const int value : {0, 0}) putNumber(value);
+  putBits(0, 2);
+  for (const int value : {0, 0, 0}) putNumber(value);
+  putBits(0, 3);
+  for (const int value : {0, 0, 0}) putNumber(value);
+  putBits(0, 3);
+  endUnit();
 
-  begin(0x65);  // slice of a key frame
-  for (const int value : {0, 7, 0}) number(value);
-  put(0, 4);
-  number(0);
-  put(0, 2);
-  number(0);
-  for (int block = 0; block < width / 16 * (height / 16); ++block) put(0b0010'0111, 8);
-  end();
+  beginUnit(0x65);  // slice of a key frame
+  for (const int value : {0, 7, 0}) putNumber(value);
+  putBits(0, 4);
+  putNumber(0);
+  putBits(0, 2);
+  putNumber(0);
+  for (int block = 0; block < width / 16 * (height / 16); ++block) putBits(0b0010'0111, 8);
+  endUnit();
   return data;
 }
 
@@ -390,32 +390,32 @@ Painter PaintLensCircle(int radius) {
   return [=](Picture& picture, int, int64_t) {
     const int middle = picture.height / 2;
     for (int y = middle - radius; y < middle + radius; ++y) {
-      const int half = std::sqrt(radius * radius - (y - middle) * (y - middle));
-      picture.Fill(300 - half, y, 2 * half, 1, {220, 220, 220});
+      const int halfWidth = std::sqrt(radius * radius - (y - middle) * (y - middle));
+      picture.Fill(300 - halfWidth, y, 2 * halfWidth, 1, {220, 220, 220});
     }
   };
 }
 
 TEST(Decoder, DetectsALensCircleThatTheDeviceDoesNotAnnounce) {
-  const auto lamp = [](Picture& picture, int, int64_t) {
+  const auto paintLamp = [](Picture& picture, int, int64_t) {
     picture.Fill(280, 220, 60, 40, {255, 255, 255});
   };
   const struct {
-    const char* what;
+    const char* name;
     Painter painter;
     int radius;
-  } pictures[] = {{"night", SolidColourPainter({}), 0},          {"a lamp", lamp, 0},
+  } pictures[] = {{"night", SolidColourPainter({}), 0},          {"a lamp", paintLamp, 0},
                   {"dawn", PaintLensCircle(180), 180},           {"day", PaintLensCircle(220), 220},
-                  {"the next night", PaintLensCircle(180), 220}, {"a lamp", lamp, 220}};
+                  {"the next night", PaintLensCircle(180), 220}, {"a lamp", paintLamp, 220}};
   Device device;
   VUDerev decoder;
   decoder.DetectCircle();
-  for (const auto& [what, painter, radius] : pictures) {
+  for (const auto& [name, painter, radius] : pictures) {
     ASSERT_TRUE(decoder.DecodeVideo(device.SendFrame(KeyFrame(painter), "H264")));
     const LensCircle found = decoder.GetFisheyeParameter();
-    EXPECT_NEAR(found.radius, radius, 3) << what;
-    EXPECT_NEAR(found.x, radius ? 300 : 0, 3) << what;
-    EXPECT_NEAR(found.y, radius ? 240 : 0, 3) << what;
+    EXPECT_NEAR(found.radius, radius, 3) << name;
+    EXPECT_NEAR(found.x, radius ? 300 : 0, 3) << name;
+    EXPECT_NEAR(found.y, radius ? 240 : 0, 3) << name;
   }
   // When the picture size changes, the circle is detected again.
   ASSERT_TRUE(
@@ -460,38 +460,38 @@ TEST(Decoder, ScalesTheLensCircleToThePictureSize) {
 // The memory after the planes may not be accessible. In this test it isn't.
 TEST(PictureConvert, DoesNotReadBeyondThePlanes) {
   constexpr int kWidth = 100, kHeight = 40;
-  constexpr size_t kPage = 4096;
+  constexpr size_t kPageSize = 4096;
   void* const pages =
-      mmap(nullptr, 3 * kPage, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+      mmap(nullptr, 3 * kPageSize, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
   ASSERT_NE(pages, MAP_FAILED);
-  uint8_t* const end = static_cast<uint8_t*>(pages) + 2 * kPage;
-  ASSERT_EQ(mprotect(end, kPage, PROT_NONE), 0);
+  uint8_t* const end = static_cast<uint8_t*>(pages) + 2 * kPageSize;
+  ASSERT_EQ(mprotect(end, kPageSize, PROT_NONE), 0);
   std::fill_n(end - kWidth * kHeight, kWidth * kHeight, 128);
-  const uint8_t* const colours = end - kWidth * kHeight / 4;
+  const uint8_t* const chroma = end - kWidth * kHeight / 4;
   std::vector<uint8_t> rgba(4 * kWidth * kHeight);
-  EXPECT_TRUE(media::ConvertYv12ToRgba(end - kWidth * kHeight, colours, colours, kWidth, kWidth / 2,
+  EXPECT_TRUE(media::ConvertYv12ToRgba(end - kWidth * kHeight, chroma, chroma, kWidth, kWidth / 2,
                                        kWidth, kHeight, rgba.data()));
   EXPECT_NEAR(rgba[rgba.size() - 2], 130, 2);
-  EXPECT_FALSE(media::ConvertYv12ToRgba(colours, nullptr, colours, 2, 1, 2, 2, rgba.data()));
-  constexpr int kOdd = 99;
-  EXPECT_TRUE(media::ConvertYv12ToRgba(end - kWidth * kHeight, colours, colours, kOdd, kOdd / 2,
-                                       kOdd, 20, rgba.data()));
-  munmap(pages, 3 * kPage);
+  EXPECT_FALSE(media::ConvertYv12ToRgba(chroma, nullptr, chroma, 2, 1, 2, 2, rgba.data()));
+  constexpr int kOddWidth = 99;
+  EXPECT_TRUE(media::ConvertYv12ToRgba(end - kWidth * kHeight, chroma, chroma, kOddWidth,
+                                       kOddWidth / 2, kOddWidth, 20, rgba.data()));
+  munmap(pages, 3 * kPageSize);
 }
 
 TEST(PictureSize, ReadsTheCodedSizeWithAndWithoutADelimiter) {
   for (const VideoCodec codec : {VideoCodec::kH264, VideoCodec::kHevc}) {
     const auto units = test_support::EncodeVideo(
         SolidColourPainter({}), {.codec = codec, .width = 1920, .height = 1080, .frames = 2});
-    const media::Codec name =
+    const media::Codec mediaCodec =
         codec == VideoCodec::kHevc ? media::Codec::kHevc : media::Codec::kH264;
-    const auto size = media::GetWidthHeight(name, units[0].data);
+    const auto size = media::GetWidthHeight(mediaCodec, units[0].data);
     ASSERT_TRUE(size);
     EXPECT_EQ(size->width, 1920);
     EXPECT_EQ(size->height, 1088);
-    EXPECT_EQ(media::GetShownSize(name, units[0].data)->height, 1080);
-    EXPECT_FALSE(media::GetWidthHeight(name, units[1].data));
-    EXPECT_FALSE(media::GetWidthHeight(name, {}));
+    EXPECT_EQ(media::GetShownSize(mediaCodec, units[0].data)->height, 1080);
+    EXPECT_FALSE(media::GetWidthHeight(mediaCodec, units[1].data));
+    EXPECT_FALSE(media::GetWidthHeight(mediaCodec, {}));
   }
 }
 

@@ -73,17 +73,17 @@ void ExpectReplayFromKeyFrame(MediaBuffer::Reader& reader, uint32_t newest) {
 TEST(FrameBuffer, SlowReadersGetIntactFramesAndContinueAtAKeyFrame) {
   constexpr uint32_t kFrames = 20'000;
   MediaBuffer buffer(60'000);  // has space for about 20 frames
-  std::atomic<bool> written = false;
+  std::atomic<bool> isEverythingWritten = false;
 
-  const auto read = [&](int everyFrames, std::chrono::microseconds pause) {
+  const auto read = [&](int framesPerPause, std::chrono::microseconds pause) {
     MediaBuffer::Reader reader(buffer);
     uint32_t last = 0;
     int gaps = 0;
     for (int count = 1;; ++count) {
       const std::optional<MediaFrame> frame = reader.Read(Clock::now() + 10ms);
-      if (!frame && written) break;
+      if (!frame && isEverythingWritten) break;
       if (!frame) continue;
-      if (count % everyFrames == 0) std::this_thread::sleep_for(pause);
+      if (count % framesPerPause == 0) std::this_thread::sleep_for(pause);
       EXPECT_TRUE(IsIntact(*frame));
       const uint32_t number = ReadNumber(*frame);
       EXPECT_GT(number, last);
@@ -97,8 +97,8 @@ TEST(FrameBuffer, SlowReadersGetIntactFramesAndContinueAtAKeyFrame) {
     EXPECT_GT(last, kFrames - 20);
     return gaps;
   };
-  std::thread fast([&] { read(1'000'000, 0us); });
-  std::thread slow([&] { EXPECT_GT(read(10, 3ms), 3); });
+  std::thread fastReader([&] { read(1'000'000, 0us); });
+  std::thread slowReader([&] { EXPECT_GT(read(10, 3ms), 3); });
 
   std::mt19937 random(1);
   for (uint32_t number = 1; number <= kFrames; ++number) {
@@ -108,9 +108,9 @@ TEST(FrameBuffer, SlowReadersGetIntactFramesAndContinueAtAKeyFrame) {
     ASSERT_TRUE(Write(buffer, type, number, 100 + random() % 5000));
     if (number % 20 == 0) std::this_thread::sleep_for(200us);
   }
-  written = true;
-  fast.join();
-  slow.join();
+  isEverythingWritten = true;
+  fastReader.join();
+  slowReader.join();
 }
 
 TEST(FrameBuffer, DoesNotCountEvictedFramesAsUnread) {
@@ -157,46 +157,47 @@ TEST(FrameBuffer, ReadingBeginsAtTheNewestKeyFrameOrAfterAReset) {
 TEST(FrameBuffer, UsesLittleMemoryWhileTheReaderKeepsUp) {
   MediaBuffer buffer(100'000);
   MediaBuffer::Reader reader(buffer);
-  std::set<const uint8_t*> places;
+  std::set<const uint8_t*> addresses;
   for (uint32_t number = 0; number < 500; ++number) {
     if (number % 50 == 0) buffer.DiscardAllFrames();
     Write(buffer, number % 10 == 0 ? FrameType::kKeyFrame : FrameType::kVideo, number);
     const std::optional<MediaFrame> frame = reader.Read(Clock::now());
     ASSERT_TRUE(frame && IsIntact(*frame));
-    places.insert(frame->data.data());
+    addresses.insert(frame->data.data());
 
-    uint32_t begin = number + 1;
-    reader.ReplayFrames(
-        2, [&](const MediaFrame& again) { begin = std::min(begin, ReadNumber(again)); });
+    uint32_t firstReplayed = number + 1;
+    reader.ReplayFrames(2, [&](const MediaFrame& replayed) {
+      firstReplayed = std::min(firstReplayed, ReadNumber(replayed));
+    });
     const uint32_t sinceReset = number % 50;
-    EXPECT_EQ(begin, number - sinceReset % 10 - (sinceReset < 10 ? 0 : 10));
+    EXPECT_EQ(firstReplayed, number - sinceReset % 10 - (sinceReset < 10 ? 0 : 10));
   }
-  EXPECT_LE(places.size(), 22);
+  EXPECT_LE(addresses.size(), 22);
 }
 
 TEST(FrameBuffer, ResetReleasesAllMemoryExceptTheFrameInUse) {
   constexpr size_t kSize = 100'000;
   MediaBuffer buffer(20 * kSize);
   MediaBuffer::Reader reader(buffer);
-  std::vector<const uint8_t*> places;
+  std::vector<const uint8_t*> addresses;
   std::optional<MediaFrame> frame;
   for (uint32_t number = 0; number < 16; ++number) {
     Write(buffer, number == 0 ? FrameType::kKeyFrame : FrameType::kVideo, number, kSize);
     frame = reader.Read(Clock::now());
     ASSERT_TRUE(frame);
-    places.push_back(frame->data.data());
+    addresses.push_back(frame->data.data());
   }
-  const auto isInMemory = [](const uint8_t* place) {
-    const auto page = reinterpret_cast<uintptr_t>(place) / getpagesize() * getpagesize();
+  const auto isInMemory = [](const uint8_t* address) {
+    const auto page = reinterpret_cast<uintptr_t>(address) / getpagesize() * getpagesize();
     unsigned char state = 0;
     EXPECT_EQ(mincore(reinterpret_cast<void*>(page), 1, &state), 0);
     return (state & 1) != 0;
   };
-  EXPECT_EQ(std::ranges::count_if(places, isInMemory), 16);
+  EXPECT_EQ(std::ranges::count_if(addresses, isInMemory), 16);
   buffer.DiscardAllFrames();
   EXPECT_TRUE(IsIntact(*frame));
   // The frame in use stays in memory, and so do incomplete pages at both ends of the buffer.
-  EXPECT_LE(std::ranges::count_if(places, isInMemory), 3);
+  EXPECT_LE(std::ranges::count_if(addresses, isInMemory), 3);
 }
 
 TEST(FrameBuffer, VideoContinuesAtAKeyFrameAfterAFrameThatDoesNotFit) {
@@ -216,10 +217,10 @@ TEST(FrameBuffer, WakeReadersEndsAWait) {
   MediaBuffer buffer(10'000);
   MediaBuffer::Reader reader(buffer);
   const Clock::time_point start = Clock::now();
-  std::thread waker([&] { buffer.WakeReaders(); });
+  std::thread wakeThread([&] { buffer.WakeReaders(); });
   EXPECT_FALSE(reader.Read(start + 60s));
   EXPECT_LT(Clock::now() - start, 50s);
-  waker.join();
+  wakeThread.join();
 }
 
 TEST(Frame, RecognisesCodecsAndRemovesSoundHeaders) {
@@ -244,7 +245,7 @@ TEST(Frame, RecognisesCodecsAndRemovesSoundHeaders) {
   aacAfterUnknownHeader.insert(aacAfterUnknownHeader.end(), aac.begin(), aac.end());
 
   const struct {
-    const char* text;
+    const char* codecName;
     FrameType type;
     const std::vector<uint8_t>& data;
     Codec codec;
@@ -262,10 +263,10 @@ TEST(Frame, RecognisesCodecsAndRemovesSoundHeaders) {
       {"G711", FrameType::kSound, aac, Codec::kAac, 200},
       {"", FrameType::kSound, std::vector<uint8_t>(160, 0xff), Codec::kMulaw, 160},
   };
-  for (const auto& [text, type, data, codec, size] : cases) {
-    const MediaFrame frame = media::MakeMediaFrame(data, type, 5, 7, text);
-    EXPECT_EQ(frame.codec, codec) << text;
-    EXPECT_EQ(frame.data.size(), size) << text;
+  for (const auto& [codecName, type, data, codec, size] : cases) {
+    const MediaFrame frame = media::MakeMediaFrame(data, type, 5, 7, codecName);
+    EXPECT_EQ(frame.codec, codec) << codecName;
+    EXPECT_EQ(frame.data.size(), size) << codecName;
   }
 }
 
@@ -281,16 +282,17 @@ TEST(Frame, IsJoinedWithItsParameterSets) {
       media::FrameJoiner joiner;
       for (const AccessUnit& unit : units) {
         const FrameType type = unit.key ? FrameType::kKeyFrame : FrameType::kVideo;
-        std::span<const uint8_t> rest = unit.data;
-        for (int sets = unit.key ? (isHevc ? 3 : 2) : 0; sets > 0; --sets) {
+        std::span<const uint8_t> remaining = unit.data;
+        for (int missingSets = unit.key ? (isHevc ? 3 : 2) : 0; missingSets > 0; --missingSets) {
           const uint8_t start[] = {0, 0, 1};
-          const size_t size = std::ranges::search(rest.subspan(4), start).begin() - rest.begin();
+          const size_t size =
+              std::ranges::search(remaining.subspan(4), start).begin() - remaining.begin();
           EXPECT_FALSE(joiner.JoinWithParameterSets(
-              {.type = setType, .codec = codec, .data = rest.first(size)}));
-          rest = rest.subspan(size);
+              {.type = setType, .codec = codec, .data = remaining.first(size)}));
+          remaining = remaining.subspan(size);
         }
         const auto frame =
-            joiner.JoinWithParameterSets({.type = type, .codec = codec, .data = rest});
+            joiner.JoinWithParameterSets({.type = type, .codec = codec, .data = remaining});
         ASSERT_TRUE(frame);
         EXPECT_EQ(frame->type, type);
         EXPECT_TRUE(std::ranges::equal(frame->data, unit.data));

@@ -62,9 +62,9 @@ class Screen {
     return changed_.wait_for(lock, 60s, [&] { return std::ranges::count(numbers_, number) > 0; });
   }
   // Waits until the newest picture fulfils the condition.
-  bool WaitForPicture(const std::function<bool(const Picture&)>& isLikeThat) {
+  bool WaitForPicture(const std::function<bool(const Picture&)>& condition) {
     std::unique_lock lock(mutex_);
-    return changed_.wait_for(lock, 60s, [&] { return newest_ && isLikeThat(*newest_); });
+    return changed_.wait_for(lock, 60s, [&] { return newest_ && condition(*newest_); });
   }
 
   std::vector<int> TakeNumbers() {
@@ -90,8 +90,8 @@ std::vector<int> NumbersFromTo(int first, int last) {
 test_support::Painter PaintDisc(int x, int y, int radius) {
   return [=](Picture& picture, int, int64_t) {
     for (int row = y - radius; row < y + radius; ++row) {
-      const int half = std::sqrt(radius * radius - (row - y) * (row - y));
-      picture.Fill(x - half, row, 2 * half, 1, {220, 220, 220});
+      const int halfWidth = std::sqrt(radius * radius - (row - y) * (row - y));
+      picture.Fill(x - halfWidth, row, 2 * halfWidth, 1, {220, 220, 220});
     }
   };
 }
@@ -218,23 +218,23 @@ TEST(RecordPlayer, RefusesInvalidHandles) {
 
 TEST(RecordPlayer, OpensOnlyDeviceRecordings) {
   const std::string path = TemporaryPath(".rec");
-  const auto durationOf = [&](const std::string& bytes) {
+  const auto getDuration = [&](const std::string& bytes) {
     WriteFile(path, bytes);
     const long player = Player_OpenFileWithPath(path.c_str(), {}, nullptr);
     Player_ClosePlayer(player);
     return player == 0 ? -1 : Player_GetDuration(player);
   };
   const Recording recording;
-  EXPECT_EQ(durationOf(recording.FileContents()), 60);
-  EXPECT_EQ(durationOf(recording.bytes), 0) << "the device has lost its power";
+  EXPECT_EQ(getDuration(recording.FileContents()), 60);
+  EXPECT_EQ(getDuration(recording.bytes), 0) << "the device has lost its power";
   std::string noise(100'000, '\0');
-  EXPECT_EQ(durationOf(noise), -1);
+  EXPECT_EQ(getDuration(noise), -1);
   std::minstd_rand random(1);
   std::ranges::generate(noise, [&] { return static_cast<char>(random() >> 8); });
-  EXPECT_EQ(durationOf(noise), -1);
+  EXPECT_EQ(getDuration(noise), -1);
   for (const std::string format : {"image2pipe -c:v png", "mp4 -movflags frag_keyframe"}) {
-    EXPECT_EQ(durationOf(GetCommandOutput("ffmpeg -v error -f lavfi -i mandelbrot -frames:v 1 -f " +
-                                          format + " -")),
+    EXPECT_EQ(getDuration(GetCommandOutput(
+                  "ffmpeg -v error -f lavfi -i mandelbrot -frames:v 1 -f " + format + " -")),
               -1)
         << format;
   }
@@ -259,29 +259,29 @@ TEST(RecordPlayer, CropsPicturesToTheLens) {
   RecordPlayer player(recording);
   Player_StartPlaying(player.handle());
   EXPECT_TRUE(player.screen().WaitForPicture([](auto& picture) { return IsDisc(picture, 400); }));
-  EXPECT_EQ(player.progress(), 0) << "its clock goes back";
+  EXPECT_EQ(player.progress(), 0) << "the recording's clock goes back";
 }
 
 TEST(PlayerClock, KeepsThePaceDespiteWrongTimestamps) {
   const struct {
-    const char* what;
-    std::function<int64_t(int)> timeOf;
+    const char* name;
+    std::function<int64_t(int)> getTime;
   } files[] = {{"usual", [](int frame) { return frame * 10; }},
                {"none", [](int) { return INT64_MIN; }},
                {"coarse", [](int frame) { return frame / 5 * 50; }},
                {"going back", [](int frame) { return -frame * 10; }},
                {"jumping", [](int frame) { return frame % 2 ? INT64_MAX : INT64_MIN; }}};
-  for (const auto& [what, timeOf] : files) {
+  for (const auto& [name, getTime] : files) {
     auto shortest = base::Clock::duration::max();
     // Repeat the measurement if it takes too long, because the machine may be busy.
     for (int tries = 0; tries < 50 && shortest > 220ms; ++tries) {
       media::PlayerClock clock;
       const auto begin = base::Clock::now();
-      for (int frame = 0; frame < 20; ++frame) clock.WaitUntilFrameIsDue(timeOf(frame), 10ms);
+      for (int frame = 0; frame < 20; ++frame) clock.WaitUntilFrameIsDue(getTime(frame), 10ms);
       shortest = std::min(shortest, base::Clock::now() - begin);
     }
-    EXPECT_GE(shortest, 189ms) << what;
-    EXPECT_LE(shortest, 220ms) << what;
+    EXPECT_GE(shortest, 189ms) << name;
+    EXPECT_LE(shortest, 220ms) << name;
   }
 }
 
@@ -296,8 +296,8 @@ TEST(PlayerClock, FirstFrameAfterASeekIsDueAtOnce) {
 }
 
 TEST(RecordFile, SkipsDamagedFrames) {
-  const Recording whole;
-  const auto framesIn = [](const std::string& bytes) {
+  const Recording intact;
+  const auto countFramesInBytes = [](const std::string& bytes) {
     const std::string path = TemporaryPath(".rec");
     WriteFile(path, bytes);
     auto file = media::RecordFile::Open(path);
@@ -307,40 +307,40 @@ TEST(RecordFile, SkipsDamagedFrames) {
     std::filesystem::remove(path);
     return frames;
   };
-  const auto framesOf = [&](const Recording& recording) {
-    return framesIn(recording.FileContents());
+  const auto countFrames = [&](const Recording& recording) {
+    return countFramesInBytes(recording.FileContents());
   };
-  EXPECT_EQ(framesOf(whole), 81);
+  EXPECT_EQ(countFrames(intact), 81);
 
   Recording damaged;  // the second key frame's header states a wrong length
-  const uint32_t second = damaged.keyFrameOffsets[1];
+  const uint32_t secondKeyFrame = damaged.keyFrameOffsets[1];
   for (const int byte : {25, 27}) {
-    damaged = whole;
-    damaged.bytes[second + byte] ^= 0x7f;
-    EXPECT_EQ(framesOf(damaged), 61) << byte;
+    damaged = intact;
+    damaged.bytes[secondKeyFrame + byte] ^= 0x7f;
+    EXPECT_EQ(countFrames(damaged), 61) << byte;
   }
 
-  damaged = whole;  // an index without key frames
+  damaged = intact;  // an index without key frames
   damaged.keyFrameCount = 0;
-  EXPECT_EQ(framesOf(damaged), 100);
+  EXPECT_EQ(countFrames(damaged), 100);
 
-  damaged = whole;  // an index with too many key frames and no duration
+  damaged = intact;  // an index with too many key frames and no duration
   damaged.keyFrameCount = 0xffffffff;
   damaged.seconds = 0;
-  EXPECT_EQ(framesOf(damaged), 81);
+  EXPECT_EQ(countFrames(damaged), 81);
 
-  damaged = whole;  // an index with wrong positions
+  damaged = intact;  // an index with wrong positions
   damaged.keyFrameOffsets = {50, 5000, 9000, 9001, 9002};
-  EXPECT_EQ(framesOf(damaged), 100);
+  EXPECT_EQ(countFrames(damaged), 100);
 
   // The device lost its power before it wrote the index, so the file ends with frames.
-  for (const int lost : {0, 500, 3000, 10'000}) {
-    const std::string rest = whole.bytes.substr(0, whole.bytes.size() - lost);
-    EXPECT_GE(framesIn(rest), 70) << lost;
+  for (const int lostBytes : {0, 500, 3000, 10'000}) {
+    const std::string truncated = intact.bytes.substr(0, intact.bytes.size() - lostBytes);
+    EXPECT_GE(countFramesInBytes(truncated), 70) << lostBytes;
   }
 
   damaged.bytes.clear();
-  EXPECT_EQ(framesOf(damaged), 0);
+  EXPECT_EQ(countFrames(damaged), 0);
 }
 
 // --- Media files and streams -------------------------------------------------------------------
@@ -375,7 +375,7 @@ TEST(MediaPlayer, RepeatsAFile) {
   KEPlayer player(&screen, nullptr, 7);
   player.onFrame = OnFrame;
   ASSERT_TRUE(player.PlayFile(file.path(), false, false, 0, nullptr));
-  EXPECT_EQ(player.VideoWidth(), 320) << "an application makes its window now";
+  EXPECT_EQ(player.VideoWidth(), 320) << "applications need the size to create their window";
   EXPECT_EQ(player.VideoHeight(), 240);
   EXPECT_TRUE(screen.WaitFor(19));
   std::vector<int> numbers = screen.TakeNumbers();
@@ -504,13 +504,13 @@ TEST(MediaPlayer, PlaysOneFileAtATimeWhenTwoThreadsStartFiles) {
   const auto play = [&] {
     for (int i = 0; i < 50; ++i) player.PlayFile(file.path(), false, false, 0, nullptr);
   };
-  std::thread other(play);
+  std::thread otherThread(play);
   play();
-  other.join();
+  otherThread.join();
   player.StopPlay();
-  const int shown = pictures;
+  const int picturesAfterStop = pictures;
   std::this_thread::sleep_for(200ms);
-  EXPECT_EQ(pictures, shown);
+  EXPECT_EQ(pictures, picturesAfterStop);
 }
 
 TEST(MediaPlayer, CanBeDeletedInItsCallback) {
@@ -535,7 +535,7 @@ TEST(MediaPlayer, TwoPlayersCanStopEachOtherInTheirCallbacks) {
   const MediaFile file(test_support::EncodeVideo(test_support::PaintTestPicture, {.frames = 10}));
   struct Owner {
     std::unique_ptr<KEPlayer> players[2];
-    std::barrier<> bothAreInside{2};
+    std::barrier<> bothCallbacksRun{2};
     std::promise<void> stopped[2];
     std::atomic<int> ended = 0;
   };
@@ -545,7 +545,7 @@ TEST(MediaPlayer, TwoPlayersCanStopEachOtherInTheirCallbacks) {
     owner->players[i]->onFrame = [](int, int, unsigned char*, int, bool, int, int window, void*,
                                     void* user) {
       auto& owner = *static_cast<Owner*>(user);
-      owner.bothAreInside.arrive_and_wait();
+      owner.bothCallbacksRun.arrive_and_wait();
       owner.players[1 - window]->StopPlay();
       owner.stopped[window].set_value();
       std::this_thread::sleep_for(50ms);
@@ -565,7 +565,7 @@ TEST(MediaPlayer, DestructorWaitsForACallbackThatHasStartedAnotherFile) {
   struct Owner {
     const char* path;
     std::unique_ptr<KEPlayer> player;
-    std::promise<void> playsAnother;
+    std::promise<void> anotherFileStarted;
     std::atomic<int> begun = 0, ended = 0;
   } owner{file.path()};
   owner.player = std::make_unique<KEPlayer>(&owner, nullptr, 0);
@@ -573,13 +573,13 @@ TEST(MediaPlayer, DestructorWaitsForACallbackThatHasStartedAnotherFile) {
     auto& owner = *static_cast<Owner*>(user);
     if (++owner.begun == 1) {
       EXPECT_TRUE(owner.player->PlayFile(owner.path, false, false, 0, nullptr));
-      owner.playsAnother.set_value();
+      owner.anotherFileStarted.set_value();
       std::this_thread::sleep_for(100ms);
     }
     ++owner.ended;
   };
   ASSERT_TRUE(owner.player->PlayFile(file.path(), false, false, 0, nullptr));
-  owner.playsAnother.get_future().wait();
+  owner.anotherFileStarted.get_future().wait();
   owner.player.reset();
   EXPECT_EQ(owner.begun, owner.ended);
 }
@@ -622,7 +622,7 @@ TEST(MediaPlayer, GivesUpIfTheServerDoesNotRespond) {
   auto opened = std::async(std::launch::async, open);
   EXPECT_EQ(opened.wait_for(300ms), std::future_status::timeout);
   player.StopPlay();
-  EXPECT_EQ(opened.wait_for(5s), std::future_status::ready) << "its owner doesn't want it any more";
+  EXPECT_EQ(opened.wait_for(5s), std::future_status::ready) << "StopPlay must cancel the attempt";
   close(server);
 }
 
@@ -645,14 +645,14 @@ TEST(OsdText, DrawsAsciiAndChinese) {
       text.GenTextbuffer("A \xb0\xa1\xf7\xfe\xb0", kBlack, 100, 24);
   ASSERT_EQ(pixels.size(), 2400);
   for (const int row : {0, 23}) {
-    const auto at = [&](int x) { return pixels[row * 100 + x]; };
-    EXPECT_EQ(at(0), kBlack);
-    EXPECT_EQ(at(11), kBlack);
-    EXPECT_EQ(at(12), kGrey);
-    EXPECT_EQ(at(24), kBlack);
-    EXPECT_EQ(at(47), kBlack);
-    EXPECT_EQ(at(48), 0);
-    EXPECT_EQ(at(99), 0);
+    const auto pixelAt = [&](int x) { return pixels[row * 100 + x]; };
+    EXPECT_EQ(pixelAt(0), kBlack);
+    EXPECT_EQ(pixelAt(11), kBlack);
+    EXPECT_EQ(pixelAt(12), kGrey);
+    EXPECT_EQ(pixelAt(24), kBlack);
+    EXPECT_EQ(pixelAt(47), kBlack);
+    EXPECT_EQ(pixelAt(48), 0);
+    EXPECT_EQ(pixelAt(99), 0);
   }
 }
 

@@ -61,10 +61,10 @@ class TemporaryFile {
 // Returns whether a file has a single index instead of fragments. AVI files always do.
 bool HasSingleIndex(const std::string& path) {
   std::ifstream file(path, std::ios::binary);
-  std::array<uint8_t, 8> head;  // the size and type of the next part of the file
-  while (file.read(reinterpret_cast<char*>(head.data()), head.size())) {
-    if (std::equal(head.begin() + 4, head.end(), "moof")) return false;
-    file.seekg(base::ReadBigEndian32(head.data()) - head.size(), std::ios::cur);
+  std::array<uint8_t, 8> header;  // the size and type of the next part of the file
+  while (file.read(reinterpret_cast<char*>(header.data()), header.size())) {
+    if (std::equal(header.begin() + 4, header.end(), "moof")) return false;
+    file.seekg(base::ReadBigEndian32(header.data()) - header.size(), std::ios::cur);
   }
   return true;
 }
@@ -72,8 +72,8 @@ bool HasSingleIndex(const std::string& path) {
 // Waits until a finished recording has been converted to a file with a single index. Returns its
 // path.
 std::string WaitUntilMerged(const std::string& path) {
-  const auto limit = base::Clock::now() + std::chrono::minutes(1);
-  while (!HasSingleIndex(path) && base::Clock::now() < limit)
+  const auto deadline = base::Clock::now() + std::chrono::minutes(1);
+  while (!HasSingleIndex(path) && base::Clock::now() < deadline)
     std::this_thread::sleep_for(std::chrono::milliseconds(1));
   return path;
 }
@@ -86,22 +86,22 @@ struct Track {
 // Decodes a file's video ("v") or sound ("a") with ffprobe. Returns an empty Track if ffprobe
 // reports an error.
 Track Probe(const std::string& path, const std::string& kind) {
-  const std::string answer = GetCommandOutput(
+  const std::string output = GetCommandOutput(
       "ffprobe -v error -count_frames -select_streams " + kind +
       " -show_entries stream=duration,nb_read_frames -of csv=p=0 'file:" + path + "' 2>&1");
   Track track;
-  if (std::sscanf(answer.c_str(), "%lf,%d", &track.seconds, &track.frames) != 2)
-    std::sscanf(answer.c_str(), "N/A,%d", &track.frames);  // the file doesn't state its duration
+  if (std::sscanf(output.c_str(), "%lf,%d", &track.seconds, &track.frames) != 2)
+    std::sscanf(output.c_str(), "N/A,%d", &track.frames);  // the file doesn't state its duration
   return track;
 }
 
 // Returns the times of a file's pictures in milliseconds.
 std::vector<int> PictureTimes(const std::string& path) {
-  std::istringstream answer(GetCommandOutput(
+  std::istringstream output(GetCommandOutput(
       "ffprobe -v error -select_streams v -show_entries packet=dts_time -of csv=p=0 'file:" +
       WaitUntilMerged(path) + "'"));
   std::vector<int> times;
-  for (std::string line; std::getline(answer, line);)
+  for (std::string line; std::getline(output, line);)
     times.push_back(std::lround(std::atof(line.c_str()) * 1000));
   return times;
 }
@@ -125,44 +125,44 @@ std::vector<uint8_t> AddSoundHeader(const std::vector<uint8_t>& sound) {
 
 struct Stream {
   const char* extension;
-  VideoCodec video;
-  SoundCodec sound;
+  VideoCodec videoCodec;
+  SoundCodec soundCodec;
   int sampleRate;
-  const char* soundText;
+  const char* soundCodecName;
 };
 
 void PrintTo(const Stream& stream, std::ostream* out) {
-  *out << (stream.video == VideoCodec::kHevc ? "HEVC" : "H.264") << " and " << stream.soundText
-       << " at " << stream.sampleRate << " in " << stream.extension;
+  *out << (stream.videoCodec == VideoCodec::kHevc ? "HEVC" : "H.264") << " and "
+       << stream.soundCodecName << " at " << stream.sampleRate << " in " << stream.extension;
 }
 
 class Recorded : public testing::TestWithParam<Stream> {};
 
 TEST_P(Recorded, FileHasThePicturesSoundAndLengthOfTheStream) {
   const Stream& stream = GetParam();
-  const char* const videoText = stream.video == VideoCodec::kHevc ? "h265" : "H264";
+  const char* const videoCodecName = stream.videoCodec == VideoCodec::kHevc ? "h265" : "H264";
   const std::vector<AccessUnit> units = test_support::EncodeVideo(
-      test_support::PaintTestPicture, {.codec = stream.video, .frames = 250});
-  const int samples = stream.sound == SoundCodec::kAac ? 1024 : 320;
+      test_support::PaintTestPicture, {.codec = stream.videoCodec, .frames = 250});
+  const int samplesPerPacket = stream.soundCodec == SoundCodec::kAac ? 1024 : 320;
   const std::vector<SoundPacket> tone =
-      test_support::EncodeTone({.codec = stream.sound,
+      test_support::EncodeTone({.codec = stream.soundCodec,
                                 .hertz = kHertz,
                                 .sampleRate = stream.sampleRate,
-                                .packets = 10 * stream.sampleRate / samples,
-                                .samplesPerPacket = samples});
+                                .packets = 10 * stream.sampleRate / samplesPerPacket,
+                                .samplesPerPacket = samplesPerPacket});
 
   TemporaryFile file(stream.extension);
   Device device;
   Recorder recorder(device.reader());
-  auto sound = tone.begin();
+  auto packet = tone.begin();
   for (const AccessUnit& unit : units) {
     // Start the recording after 400 ms. Its file must still begin with the first frame, because
     // that is the newest key frame at this time.
     if (unit.ms == 400) recorder.StartRecording(file.path());
-    recorder.WriteIfRecording(device.SendFrame(unit, videoText));
-    for (; sound != tone.end() && sound->ms <= unit.ms; ++sound)
-      recorder.WriteIfRecording(device.SendFrame(AddSoundHeader(sound->data), FrameType::kSound,
-                                                 sound->ms, stream.soundText));
+    recorder.WriteIfRecording(device.SendFrame(unit, videoCodecName));
+    for (; packet != tone.end() && packet->ms <= unit.ms; ++packet)
+      recorder.WriteIfRecording(device.SendFrame(AddSoundHeader(packet->data), FrameType::kSound,
+                                                 packet->ms, stream.soundCodecName));
   }
   const std::optional<uint64_t> size = recorder.StopRecording();
   ASSERT_TRUE(size);
@@ -173,16 +173,16 @@ TEST_P(Recorded, FileHasThePicturesSoundAndLengthOfTheStream) {
   EXPECT_EQ(pictures.frames, 250);
   EXPECT_NEAR(pictures.seconds, 10, 0.2);
   EXPECT_NEAR(Probe(file.path(), "a").seconds, 10, 0.3);
-  if (stream.video == VideoCodec::kHevc) {  // QuickTime plays HEVC only with this tag
+  if (stream.videoCodec == VideoCodec::kHevc) {  // QuickTime plays HEVC only with this tag
     EXPECT_EQ(
         GetCommandOutput("ffprobe -v error -select_streams v -show_entries stream=codec_tag_string "
                          "-of csv=p=0 'file:" +
                          file.path() + "'"),
         "hvc1\n");
   }
-  const std::vector<int16_t> heard = DecodeSound(file.path());
-  ASSERT_NEAR(heard.size(), 80'000, 2'400);
-  EXPECT_GT(test_support::ToneShare(heard.data() + 4'000, 72'000, 8000, kHertz), 0.98);
+  const std::vector<int16_t> samples = DecodeSound(file.path());
+  ASSERT_NEAR(samples.size(), 80'000, 2'400);
+  EXPECT_GT(test_support::ToneShare(samples.data() + 4'000, 72'000, 8000, kHertz), 0.98);
 }
 
 INSTANTIATE_TEST_SUITE_P(
@@ -196,9 +196,9 @@ TEST(Recorder, PictureTimesIncreaseEvenIfTheDeviceClockDoesNot) {
   const std::vector<AccessUnit> units =
       test_support::EncodeVideo(test_support::PaintTestPicture, {.frames = 9});
   const struct {
-    const char* what;
-    std::vector<uint64_t> stamps;
-    std::vector<int> times;
+    const char* name;
+    std::vector<uint64_t> deviceTimes;
+    std::vector<int> expected;
   } cases[] = {
       {"uneven steps",
        {5000, 5040, 5100, 5110, 5160, 5200, 5240, 5280, 5320},
@@ -217,18 +217,18 @@ TEST(Recorder, PictureTimesIncreaseEvenIfTheDeviceClockDoesNot) {
        {0, 1000, 2000, 3000, 4000, 5000, 6000, 7000, 8000},
        {0, 66, 1066, 2066, 3066, 4066, 5066, 6066, 7066}},
   };
-  for (const auto& [what, stamps, times] : cases) {
+  for (const auto& [name, deviceTimes, expected] : cases) {
     TemporaryFile file(".mov");
     Device device;
     Recorder recorder(device.reader());
     recorder.StartRecording(file.path());
     for (size_t i = 0; i < units.size(); ++i) {
       AccessUnit unit = units[i];
-      unit.ms = stamps[i];
+      unit.ms = deviceTimes[i];
       recorder.WriteIfRecording(device.SendFrame(unit, "H264"));
     }
     recorder.StopRecording();
-    EXPECT_EQ(PictureTimes(file.path()), times) << what;
+    EXPECT_EQ(PictureTimes(file.path()), expected) << name;
   }
 }
 
@@ -299,7 +299,7 @@ TEST(Recorder, OnlyTheLastSecondsAreLostWhenTheProcessIsKilled) {
     const char* name;
     int keyFrameDistance;
     bool hasSound;
-    int mostLost;  // how many frames may be lost
+    int maxLostFrames;  // how many frames may be lost
   } kStreams[] = {
       {"usual.mov", 25, true, 50}, {"mute.mov", 25, false, 75}, {"few.mov", 1000, true, 150}};
   // EXPECT_EXIT runs this test again in a child process, which is killed. Both processes must use
@@ -311,7 +311,7 @@ TEST(Recorder, OnlyTheLastSecondsAreLostWhenTheProcessIsKilled) {
     const std::vector<SoundPacket> tone = test_support::EncodeTone({.packets = kFrames});
     std::deque<Device> devices;
     std::deque<Recorder> recorders;
-    for (const auto& [name, keyFrameDistance, hasSound, mostLost] : kStreams) {
+    for (const auto& [name, keyFrameDistance, hasSound, maxLostFrames] : kStreams) {
       const std::vector<AccessUnit> units =
           test_support::EncodeVideo(test_support::PaintTestPicture,
                                     {.frames = kFrames, .keyFrameDistance = keyFrameDistance});
@@ -329,11 +329,11 @@ TEST(Recorder, OnlyTheLastSecondsAreLostWhenTheProcessIsKilled) {
   };
   GTEST_FLAG_SET(death_test_style, "threadsafe");
   EXPECT_EXIT(recordAndDie(), testing::KilledBySignal(SIGKILL), "");
-  for (const auto& [name, keyFrameDistance, hasSound, mostLost] : kStreams) {
+  for (const auto& [name, keyFrameDistance, hasSound, maxLostFrames] : kStreams) {
     const std::string path = folder / name;
-    EXPECT_GE(Probe(path, "v").frames, kFrames - mostLost) << name;
+    EXPECT_GE(Probe(path, "v").frames, kFrames - maxLostFrames) << name;
     if (hasSound) {
-      EXPECT_GE(Probe(path, "a").frames, (kFrames - mostLost) * 320 / 1024) << name;
+      EXPECT_GE(Probe(path, "a").frames, (kFrames - maxLostFrames) * 320 / 1024) << name;
     }
   }
   test_support::RemoveFolder(folder);
@@ -358,24 +358,24 @@ TEST(Recorder, KeepsFilesThatOtherProgramsHaveMovedOrChanged) {
   };
   // Waits until all earlier recordings have been converted. They are converted one after another,
   // so this function makes another recording and waits for that one.
-  const auto waitForAll = [&] {
+  const auto waitUntilAllAreMerged = [&] {
     record(next.path(), 10);
     WaitUntilMerged(next.path());
   };
   record(file.path(), 100);
   std::filesystem::rename(file.path(), moved.path());
-  waitForAll();
+  waitUntilAllAreMerged();
   EXPECT_FALSE(std::filesystem::exists(file.path()));
   EXPECT_EQ(Probe(moved.path(), "v").frames, 100);
 
   record(file.path(), 100);
   std::ofstream(file.path()) << "another";
-  waitForAll();
+  waitUntilAllAreMerged();
   EXPECT_EQ(std::filesystem::file_size(file.path()), 7);
 
   record(file.path(), 100);
   record(file.path(), 20);
-  waitForAll();
+  waitUntilAllAreMerged();
   EXPECT_EQ(Probe(file.path(), "v").frames, 20);
 }
 
@@ -418,8 +418,8 @@ TEST(Recorder, FilesArePlayableWhenTheDiskIsFull) {
   std::filesystem::create_directory(disk);
   bool hasDisk = false;
   int frames = 0;
-  bool areWhole = true;
-  std::vector<int> slowFrames;
+  bool areComplete = true;
+  std::vector<int> aviFrames;
   std::thread recording([&] {  // only this thread and its child processes can see the disk
     hasDisk = unshare(CLONE_NEWNS) == 0 &&
               mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) == 0 &&
@@ -438,25 +438,30 @@ TEST(Recorder, FilesArePlayableWhenTheDiskIsFull) {
     // Eight recordings share the disk. They are AVI files of a slow stream, so their indexes have
     // many entries for each picture.
     std::filesystem::remove(disk + "/other");
-    std::deque<Recorder> others;
-    const auto path = [&](size_t number) { return disk + "/" + std::to_string(number) + ".avi"; };
-    for (size_t i = 0; i < 8; ++i) others.emplace_back(device.reader()).StartRecording(path(i));
+    std::deque<Recorder> aviRecorders;
+    const auto getAviPath = [&](size_t number) {
+      return disk + "/" + std::to_string(number) + ".avi";
+    };
+    for (size_t i = 0; i < 8; ++i)
+      aviRecorders.emplace_back(device.reader()).StartRecording(getAviPath(i));
     for (int i = 0; i < 150; ++i) {
       const AccessUnit& unit = units[i % units.size()];
       const FrameType type = unit.key ? FrameType::kKeyFrame : FrameType::kVideo;
       const MediaFrame frame = device.SendFrame(unit.data, type, i * 9000, "H264");
-      for (Recorder& other : others) other.WriteIfRecording(frame);
+      for (Recorder& aviRecorder : aviRecorders) aviRecorder.WriteIfRecording(frame);
     }
-    for (const Recorder& other : others) areWhole = areWhole && other.HasRecordedAllFrames();
-    for (Recorder& other : others) other.StopRecording();
-    for (size_t i = 0; i < others.size(); ++i) slowFrames.push_back(Probe(path(i), "v").frames);
+    for (const Recorder& aviRecorder : aviRecorders)
+      areComplete = areComplete && aviRecorder.HasRecordedAllFrames();
+    for (Recorder& aviRecorder : aviRecorders) aviRecorder.StopRecording();
+    for (size_t i = 0; i < aviRecorders.size(); ++i)
+      aviFrames.push_back(Probe(getAviPath(i), "v").frames);
   });
   recording.join();
   std::filesystem::remove(disk);
   if (!hasDisk) GTEST_SKIP() << "needs a mount namespace";
   EXPECT_GT(frames, 90);
-  EXPECT_FALSE(areWhole);
-  EXPECT_THAT(slowFrames, testing::Each(testing::Gt(30)));
+  EXPECT_FALSE(areComplete);
+  EXPECT_THAT(aviFrames, testing::Each(testing::Gt(30)));
 }
 
 // Some network disks can't reserve space. The test uses /dev/null, for which reservations fail as
@@ -512,15 +517,16 @@ TEST(Recorder, BeginsOnceItsFolderExists) {
   recorder.StartRecording(path);
   for (const AccessUnit& unit : units) recorder.WriteIfRecording(device.SendFrame(unit, "H264"));
   std::filesystem::create_directory(folder);
-  const auto limit = base::Clock::now() + std::chrono::minutes(1);
+  const auto deadline = base::Clock::now() + std::chrono::minutes(1);
   size_t frames = 20;
-  for (; !std::filesystem::exists(path) && base::Clock::now() < limit; ++frames) {
+  for (; !std::filesystem::exists(path) && base::Clock::now() < deadline; ++frames) {
     std::this_thread::sleep_for(std::chrono::milliseconds(40));
     recorder.WriteIfRecording(
         device.SendFrame(units[1].data, FrameType::kVideo, 40 * frames, "H264"));
   }
   recorder.StopRecording();
-  EXPECT_EQ(PictureTimes(path).size(), frames) << "what came before is still there";
+  EXPECT_EQ(PictureTimes(path).size(), frames)
+      << "the frames from before the folder existed are missing";
   test_support::RemoveFolder(folder);
 }
 
@@ -553,9 +559,9 @@ TEST(Recorder, LogsOnceWhyItCannotBegin) {
     for (int i = 0; i < 20; ++i)
       recorder.WriteIfRecording(
           device.SendFrame(unreadable, FrameType::kKeyFrame, 40 * i, "MJPEG"));
-    const std::string lines = testing::internal::GetCapturedStderr();
-    EXPECT_NE(lines.find(file.path()), lines.npos);
-    EXPECT_EQ(std::ranges::count(lines, '\n'), 1) << lines;
+    const std::string log = testing::internal::GetCapturedStderr();
+    EXPECT_NE(log.find(file.path()), log.npos);
+    EXPECT_EQ(std::ranges::count(log, '\n'), 1) << log;
   }
   for (const AccessUnit& unit : units) recorder.WriteIfRecording(device.SendFrame(unit, "H264"));
   EXPECT_GT(recorder.StopRecording(), 0);
@@ -595,14 +601,14 @@ class RecordedSound : public testing::TestWithParam<Stream> {
   // Records video of the given length, with a tone at all times for which "hasSoundAt" returns
   // true.
   PlayedSound Record(int seconds, const std::function<bool(int64_t ms)>& hasSoundAt) {
-    const auto& [extension, video, codec, sampleRate, codecText] = GetParam();
-    const int samples = codec == SoundCodec::kAac ? 1024 : 320;
+    const auto& [extension, videoCodec, soundCodec, sampleRate, soundCodecName] = GetParam();
+    const int samplesPerPacket = soundCodec == SoundCodec::kAac ? 1024 : 320;
     const std::vector<SoundPacket> tone =
-        test_support::EncodeTone({.codec = codec,
+        test_support::EncodeTone({.codec = soundCodec,
                                   .hertz = kHertz,
                                   .sampleRate = sampleRate,
-                                  .packets = seconds * sampleRate / samples,
-                                  .samplesPerPacket = samples});
+                                  .packets = seconds * sampleRate / samplesPerPacket,
+                                  .samplesPerPacket = samplesPerPacket});
     TemporaryFile file(extension);
     Device device;
     Recorder recorder(device.reader());
@@ -616,7 +622,7 @@ class RecordedSound : public testing::TestWithParam<Stream> {
       for (; packet != tone.end() && packet->ms <= ms; ++packet) {
         if (!hasSoundAt(packet->ms)) continue;
         recorder.WriteIfRecording(
-            device.SendFrame(packet->data, FrameType::kSound, 5000 + packet->ms, codecText));
+            device.SendFrame(packet->data, FrameType::kSound, 5000 + packet->ms, soundCodecName));
       }
     }
     recorder.StopRecording();
@@ -626,23 +632,23 @@ class RecordedSound : public testing::TestWithParam<Stream> {
 };
 
 TEST_P(RecordedSound, CanBeginLaterThanThePictures) {
-  const PlayedSound heard = Record(5, [](int64_t ms) { return ms >= 1000; });
-  EXPECT_NEAR(heard.Seconds(), 5, 0.3);
-  EXPECT_TRUE(heard.IsSilent(0, 0.9));
-  EXPECT_GT(heard.ToneShare(kHertz, 1.15, 4.8), 0.95);
+  const PlayedSound sound = Record(5, [](int64_t ms) { return ms >= 1000; });
+  EXPECT_NEAR(sound.Seconds(), 5, 0.3);
+  EXPECT_TRUE(sound.IsSilent(0, 0.9));
+  EXPECT_GT(sound.ToneShare(kHertz, 1.15, 4.8), 0.95);
 }
 
 TEST_P(RecordedSound, KeepsItsPauses) {
-  const auto sounds = [](int64_t ms) {
+  const auto hasSoundAt = [](int64_t ms) {
     return ms < 2000 || (ms >= 4000 && ms < 6000) || ms >= 13'000;
   };
-  const PlayedSound heard = Record(15, sounds);
-  EXPECT_NEAR(heard.Seconds(), 15, 0.3);
-  EXPECT_GT(heard.ToneShare(kHertz, 0.1, 1.9), 0.95);
-  EXPECT_TRUE(heard.IsSilent(2.3, 3.9));
-  EXPECT_GT(heard.ToneShare(kHertz, 4.2, 5.9), 0.95);
-  EXPECT_TRUE(heard.IsSilent(6.3, 12.9));
-  EXPECT_GT(heard.ToneShare(kHertz, 13.2, 14.8), 0.95);
+  const PlayedSound sound = Record(15, hasSoundAt);
+  EXPECT_NEAR(sound.Seconds(), 15, 0.3);
+  EXPECT_GT(sound.ToneShare(kHertz, 0.1, 1.9), 0.95);
+  EXPECT_TRUE(sound.IsSilent(2.3, 3.9));
+  EXPECT_GT(sound.ToneShare(kHertz, 4.2, 5.9), 0.95);
+  EXPECT_TRUE(sound.IsSilent(6.3, 12.9));
+  EXPECT_GT(sound.ToneShare(kHertz, 13.2, 14.8), 0.95);
 }
 
 TEST_P(RecordedSound, StaysInSyncWhenPacketsAreLost) {
@@ -676,9 +682,9 @@ TEST(Recorder, ContinuesInAnotherFileWhenTheCodecChanges) {
   for (const auto& [first, next] : kNames) {
     const std::filesystem::path folder = testing::TempDir() + "codecs" + std::to_string(getpid());
     std::filesystem::create_directory(folder);
-    const std::filesystem::path taken =
+    const std::filesystem::path existing =
         folder / ("x 3" + std::filesystem::path(first).extension().string());
-    std::ofstream(taken) << "taken";
+    std::ofstream(existing) << "taken";
 
     Device device;
     Recorder recorder(device.reader());
@@ -695,15 +701,15 @@ TEST(Recorder, ContinuesInAnotherFileWhenTheCodecChanges) {
       }
     }
     const std::optional<uint64_t> size = recorder.StopRecording();
-    uint64_t sizes = 0;
+    uint64_t totalSize = 0;
     for (const char* const name : {first, next[0], next[1]}) {
       const std::string path = folder / name;
       EXPECT_EQ(Probe(path, "v").frames, kFrames) << path;
       EXPECT_GT(PlayedSound(path).ToneShare(kHertz, 0.2, 1.9), 0.95) << path;
-      sizes += std::filesystem::file_size(path);
+      totalSize += std::filesystem::file_size(path);
     }
-    EXPECT_NEAR(size.value_or(0), sizes, sizes / 20);
-    EXPECT_EQ(std::filesystem::file_size(taken), 5);
+    EXPECT_NEAR(size.value_or(0), totalSize, totalSize / 20);
+    EXPECT_EQ(std::filesystem::file_size(existing), 5);
     test_support::RemoveFolder(folder);
   }
 }
@@ -725,7 +731,8 @@ TEST(Recorder, SoundMatchesThePicturesAfterVideoWasLost) {
       ms += 40;
     };
     for (size_t i = 0; i < units.size(); ++i) {
-      for (int lost = 0; i == 100 && lost < 25 * lostSeconds; ++lost) sendSound(before[100 + lost]);
+      for (int lostPackets = 0; i == 100 && lostPackets < 25 * lostSeconds; ++lostPackets)
+        sendSound(before[100 + lostPackets]);
       AccessUnit unit = units[i];
       unit.ms = ms;
       recorder.WriteIfRecording(device.SendFrame(unit, "H264"));
@@ -735,8 +742,9 @@ TEST(Recorder, SoundMatchesThePicturesAfterVideoWasLost) {
     const std::vector<int> times = PictureTimes(file.path());
     ASSERT_EQ(times.size(), units.size());
     EXPECT_EQ(times[100], 4000 + lostSeconds * 1000);
-    const double back = times[100] / 1000.;
-    EXPECT_GT(PlayedSound(file.path()).ToneShare(1000, back + 0.2, back + 3.8), 0.95)
+    const double resumeSecond = times[100] / 1000.;
+    EXPECT_GT(PlayedSound(file.path()).ToneShare(1000, resumeSecond + 0.2, resumeSecond + 3.8),
+              0.95)
         << lostSeconds;
   }
 }
@@ -745,30 +753,30 @@ TEST(Recorder, SoundIsCompleteWhenTheDeviceClockIsSet) {
   const std::vector<AccessUnit> units = test_support::EncodeVideo(
       test_support::PaintTestPicture, {.frames = 200, .keyFrameDistance = 50});
   const std::vector<SoundPacket> tone = test_support::EncodeTone({.hertz = kHertz, .packets = 200});
-  for (const int64_t change : {5'000, -5'000, 3'600'000, -3'600'000}) {
+  for (const int64_t clockChange : {5'000, -5'000, 3'600'000, -3'600'000}) {
     // The sound arrives before its picture, after it, or even after the next picture.
-    for (const size_t late : {0, 1, 2}) {
+    for (const size_t packetDelay : {0, 1, 2}) {
       TemporaryFile file(".mov");
       Device device;
       Recorder recorder(device.reader());
       recorder.StartRecording(file.path());
-      const auto clock = [&](size_t i) {
-        return 10'000'000 + units[i].ms + (i < 100 ? 0 : change);
+      const auto getDeviceTime = [&](size_t i) {
+        return 10'000'000 + units[i].ms + (i < 100 ? 0 : clockChange);
       };
       for (size_t i = 0; i < units.size(); ++i) {
         const auto sendSound = [&](size_t packet) {
-          recorder.WriteIfRecording(
-              device.SendFrame(tone[packet].data, FrameType::kSound, clock(packet), "G711A"));
+          recorder.WriteIfRecording(device.SendFrame(tone[packet].data, FrameType::kSound,
+                                                     getDeviceTime(packet), "G711A"));
         };
-        if (i >= late) sendSound(i - late);
+        if (i >= packetDelay) sendSound(i - packetDelay);
         AccessUnit unit = units[i];
-        unit.ms = clock(i);
+        unit.ms = getDeviceTime(i);
         recorder.WriteIfRecording(device.SendFrame(unit, "H264"));
       }
       recorder.StopRecording();
-      const PlayedSound heard(file.path());
-      EXPECT_NEAR(heard.Seconds(), 8, 0.2) << change;
-      EXPECT_GT(heard.ToneShare(kHertz, 0.2, 7.8), 0.95) << change;
+      const PlayedSound sound(file.path());
+      EXPECT_NEAR(sound.Seconds(), 8, 0.2) << clockChange;
+      EXPECT_GT(sound.ToneShare(kHertz, 0.2, 7.8), 0.95) << clockChange;
     }
   }
 }
@@ -801,7 +809,8 @@ TEST(Recorder, SoundStaysInSyncWhenItsClockHasAnotherSpeed) {
 TEST(Recorder, AviFilesContinueAfterElevenMinutesWithoutPictures) {
   const std::vector<AccessUnit> units =
       test_support::EncodeVideo(test_support::PaintTestPicture, {.frames = 20});
-  const SoundPacket second = test_support::EncodeTone({.packets = 1, .samplesPerPacket = 8000})[0];
+  const SoundPacket oneSecond =
+      test_support::EncodeTone({.packets = 1, .samplesPerPacket = 8000})[0];
   TemporaryFile file(".avi");
   Device device;
   Recorder recorder(device.reader());
@@ -809,7 +818,7 @@ TEST(Recorder, AviFilesContinueAfterElevenMinutesWithoutPictures) {
   for (AccessUnit unit : units) {
     if (unit.ms == 400) {
       for (uint64_t ms = 400; ms < 660'400; ms += 1000)
-        recorder.WriteIfRecording(device.SendFrame(second.data, FrameType::kSound, ms, "G711A"));
+        recorder.WriteIfRecording(device.SendFrame(oneSecond.data, FrameType::kSound, ms, "G711A"));
     }
     if (unit.ms >= 400) unit.ms += 660'000;
     recorder.WriteIfRecording(device.SendFrame(unit, "H264"));
@@ -846,10 +855,10 @@ TEST(Recorder, SoundCanChangeItsCodec) {
       }
     }
     recorder.StopRecording();
-    const PlayedSound heard(file.path());
-    EXPECT_NEAR(heard.Seconds(), 6, 0.2);
-    EXPECT_GT(heard.ToneShare(kHertz, 0.2, 2.8), 0.95) << beginsWithAac;
-    EXPECT_GT(heard.ToneShare(kHertz, 3.3, 5.8), 0.95) << beginsWithAac;
+    const PlayedSound sound(file.path());
+    EXPECT_NEAR(sound.Seconds(), 6, 0.2);
+    EXPECT_GT(sound.ToneShare(kHertz, 0.2, 2.8), 0.95) << beginsWithAac;
+    EXPECT_GT(sound.ToneShare(kHertz, 3.3, 5.8), 0.95) << beginsWithAac;
   }
 }
 

@@ -15,11 +15,11 @@ using media::SoundClock;
 TEST(PictureClock, FollowsTheDeviceClockWhereItIsPlausible) {
   using Times = std::vector<int64_t>;
   const struct {
-    const char* what;
+    const char* name;
     int picturesAhead;
-    std::vector<uint64_t> device;
-    Times shown;
-    Times decoded;
+    std::vector<uint64_t> deviceTimes;
+    Times showTimes;
+    Times decodeTimes;
   } kStreams[] = {
       {"uneven steps", 0, {5000, 5040, 5100, 5110}, {0, 40, 100, 110}, {0, 40, 100, 110}},
       {"stands still", 0, {7, 7, 7}, {0, 66, 132}, {0, 66, 132}},
@@ -41,34 +41,34 @@ TEST(PictureClock, FollowsTheDeviceClockWhereItIsPlausible) {
        {0, 80, 40, 146, 106},
        {-66, 0, 40, 80, 106}},
   };
-  for (const auto& [what, picturesAhead, device, shown, decoded] : kStreams) {
+  for (const auto& [name, picturesAhead, deviceTimes, showTimes, decodeTimes] : kStreams) {
     PictureClock clock(picturesAhead, true);
-    Times allShown, allDecoded;
-    for (const uint64_t ms : device) {
-      const PictureClock::PictureTimes times = clock.ScheduleNextPicture(ms, 0);
-      allShown.push_back(times.showTime);
-      allDecoded.push_back(times.decodeTime);
+    Times allShowTimes, allDecodeTimes;
+    for (const uint64_t ms : deviceTimes) {
+      const PictureClock::PictureTimes pictureTimes = clock.ScheduleNextPicture(ms, 0);
+      allShowTimes.push_back(pictureTimes.showTime);
+      allDecodeTimes.push_back(pictureTimes.decodeTime);
     }
-    EXPECT_EQ(allShown, shown) << what;
-    EXPECT_EQ(allDecoded, decoded) << what;
+    EXPECT_EQ(allShowTimes, showTimes) << name;
+    EXPECT_EQ(allDecodeTimes, decodeTimes) << name;
   }
 }
 
 // The device sends a picture and 320 samples of sound every 40 ms, or only one of them where the
 // table says so.
 TEST(SoundClock, KeepsSoundInSyncWithThePictures) {
-  enum What { kBoth, kPictures, kSound };
+  enum Content { kBoth, kPictures, kSound };
   struct Part {
     int64_t deviceMs;  // the device's time when this part begins
     int steps;
-    What what;
+    Content content;
   };
   const struct {
-    const char* what;
+    const char* name;
     std::vector<Part> parts;
-    int64_t silence;  // total milliseconds of silence that are added
-    int64_t end;      // when the sound ends in the file
-    int leftOut;      // number of sound packets that are left out
+    int64_t silence;    // total milliseconds of silence that are added
+    int64_t end;        // when the sound ends in the file
+    int expectedSkips;  // number of sound packets that are left out
   } kStreams[] = {
       {"usual", {{5000, 100, kBoth}}, 0, 4000, 0},
       {"begins late", {{5000, 50, kPictures}, {7000, 50, kBoth}}, 2000, 4000, 0},
@@ -87,29 +87,29 @@ TEST(SoundClock, KeepsSoundInSyncWithThePictures) {
       {"a second is sent twice", {{0, 50, kBoth}, {1000, 50, kSound}}, 0, 3240, 19},
       {"the clock is set back", {{9'000'000, 50, kBoth}, {100, 50, kBoth}}, 0, 4000, 0},
   };
-  for (const auto& [what, parts, silence, end, leftOut] : kStreams) {
+  for (const auto& [name, parts, silence, end, expectedSkips] : kStreams) {
     PictureClock pictures(0, true);
     SoundClock sound(8000);
-    int64_t pauses = 0;
-    int tooEarly = 0;
+    int64_t silentSamples = 0;
+    int skippedPackets = 0;
     for (const Part& part : parts) {
       for (int i = 0; i < part.steps; ++i) {
         const uint64_t ms = part.deviceMs + 40 * i;
-        if (part.what != kSound)
+        if (part.content != kSound)
           sound.OnNewPicture(
               pictures.ScheduleNextPicture(ms, sound.GetMsOfSoundSinceNewestPicture()), ms);
-        if (part.what == kPictures) continue;
-        if (const auto pause = sound.AddSilentSamplesBeforeSound(pictures, ms)) {
-          pauses += *pause;
+        if (part.content == kPictures) continue;
+        if (const auto samples = sound.AddSilentSamplesBeforeSound(pictures, ms)) {
+          silentSamples += *samples;
           sound.AdvanceBySamples(320);
         } else {
-          ++tooEarly;
+          ++skippedPackets;
         }
       }
     }
-    EXPECT_NEAR(pauses / 8, silence, 66) << what;
-    EXPECT_NEAR(sound.nextSoundTimeInSamples() / 8, end, 250) << what;
-    EXPECT_EQ(tooEarly, leftOut) << what;
+    EXPECT_NEAR(silentSamples / 8, silence, 66) << name;
+    EXPECT_NEAR(sound.nextSoundTimeInSamples() / 8, end, 250) << name;
+    EXPECT_EQ(skippedPackets, expectedSkips) << name;
   }
 }
 
@@ -118,17 +118,17 @@ TEST(SoundClock, FillsALongPauseWithSilenceWhileItLasts) {
   PictureClock pictures(0, true);
   SoundClock sound(8000);
   sound.AdvanceBySamples(8000);
-  int64_t most = 0;
-  int64_t all = 0;
+  int64_t maxSamples = 0;
+  int64_t totalSamples = 0;
   for (uint64_t ms = 0; ms <= 60'000; ms += 40) {
     sound.OnNewPicture(pictures.ScheduleNextPicture(ms, 0), ms);
-    const int64_t pause = sound.AddSilentSamplesDuringPause(pictures);
-    most = std::max(most, pause);
-    all += pause;
+    const int64_t samples = sound.AddSilentSamplesDuringPause(pictures);
+    maxSamples = std::max(maxSamples, samples);
+    totalSamples += samples;
   }
-  EXPECT_LE(most, 9000);
-  EXPECT_GE(all, 54 * 8000);
-  EXPECT_EQ(sound.nextSoundTimeInSamples(), 8000 + all);
+  EXPECT_LE(maxSamples, 9000);
+  EXPECT_GE(totalSamples, 54 * 8000);
+  EXPECT_EQ(sound.nextSoundTimeInSamples(), 8000 + totalSamples);
 }
 
 }  // namespace

@@ -61,10 +61,10 @@ TEST(Sound, G711UsesTheRecommendedDecisionValues) {
       const int middle = !isAlaw && number == 0 ? 0 : (limits[number] + limits[number + 1]) / 2;
       ASSERT_EQ(expand(positive), middle) << isAlaw << " " << number;
       ASSERT_EQ(expand(negative), -middle) << isAlaw << " " << number;
-      for (int loudness = limits[number]; loudness < limits[number + 1]; ++loudness) {
-        ASSERT_EQ(compress(loudness), positive) << isAlaw << " " << loudness;
-        if (loudness + shift > 0) {
-          ASSERT_EQ(compress(-loudness - shift), negative) << isAlaw << " " << -loudness;
+      for (int amplitude = limits[number]; amplitude < limits[number + 1]; ++amplitude) {
+        ASSERT_EQ(compress(amplitude), positive) << isAlaw << " " << amplitude;
+        if (amplitude + shift > 0) {
+          ASSERT_EQ(compress(-amplitude - shift), negative) << isAlaw << " " << -amplitude;
         }
       }
     }
@@ -106,16 +106,16 @@ TEST(Sound, G711LimitsSamplesToItsRange) {
 
   const std::vector<int16_t> samples = {0, 32767, -32768, 1000, -1000};
   std::vector<uint8_t> codes(5);
-  std::vector<int16_t> back(5);
+  std::vector<int16_t> decoded(5);
   batch_linear2alaw(codes.data(), samples.data(), 4);
   EXPECT_EQ(codes, (std::vector<uint8_t>{0xd5, 0xaa, 0x2a, linear2alaw(1000), 0}));
-  batch_alaw2linear(back.data(), codes.data(), 3);
-  EXPECT_EQ(back, (std::vector<int16_t>{8, 32256, -32256, 0, 0}));
+  batch_alaw2linear(decoded.data(), codes.data(), 3);
+  EXPECT_EQ(decoded, (std::vector<int16_t>{8, 32256, -32256, 0, 0}));
   batch_linear2ulaw(codes.data(), samples.data(), 3);
   EXPECT_EQ(codes, (std::vector<uint8_t>{0xff, 0x80, 0x00, linear2alaw(1000), 0}));
-  batch_ulaw2linear(back.data(), codes.data(), 3);
-  batch_ulaw2linear(back.data(), codes.data(), -1);
-  EXPECT_EQ(back, (std::vector<int16_t>{0, 32124, -32124, 0, 0}));
+  batch_ulaw2linear(decoded.data(), codes.data(), 3);
+  batch_ulaw2linear(decoded.data(), codes.data(), -1);
+  EXPECT_EQ(decoded, (std::vector<int16_t>{0, 32124, -32124, 0, 0}));
 }
 
 // The Recommendation lists the values that change when a code is converted to the other law and
@@ -136,8 +136,8 @@ TEST(Sound, G711ConvertsBetweenItsLawsAsRecommended) {
     EXPECT_LE(alawAgain ^ code, 1) << alaw;
 
     // The conversion changes a sample by one step at most.
-    const int loudness = ulaw2linear(code);
-    EXPECT_NEAR(alaw2linear(ulaw2alaw(code)), loudness, 16 + std::abs(loudness) / 16) << mulaw;
+    const int sample = ulaw2linear(code);
+    EXPECT_NEAR(alaw2linear(ulaw2alaw(code)), sample, 16 + std::abs(sample) / 16) << mulaw;
   }
   EXPECT_EQ(changedMulaw, (std::set{0, 2, 4, 6, 8, 10, 12, 14}));
   EXPECT_EQ(changedAlaw, (std::set{26, 28, 30, 32, 45, 47, 63, 80}));
@@ -147,25 +147,25 @@ TEST(Sound, DecodesAllCodecsTo8000SamplesPerSecond) {
   const struct {
     SoundCodec codec;
     int sampleRate;
-    const char* text;
+    const char* codecName;
   } cases[] = {{SoundCodec::kAlaw, 8000, "G711A"},
                {SoundCodec::kMulaw, 8000, "G711U"},
                {SoundCodec::kAac, 8000, "AAC"},
                {SoundCodec::kAac, 16000, "AAC1"}};
   Device device;
   media::SoundDecoder decoder;  // used for all cases, because a device can change its codec
-  for (const auto& [codec, sampleRate, text] : cases) {
-    std::vector<int16_t> heard;
+  for (const auto& [codec, sampleRate, codecName] : cases) {
+    std::vector<int16_t> sound;
     for (const auto& packet :
          test_support::EncodeTone({.codec = codec, .sampleRate = sampleRate, .packets = 30})) {
       const auto samples =
-          decoder.Decode(device.SendFrame(packet.data, FrameType::kSound, packet.ms, text));
-      heard.insert(heard.end(), samples.begin(), samples.end());
+          decoder.Decode(device.SendFrame(packet.data, FrameType::kSound, packet.ms, codecName));
+      sound.insert(sound.end(), samples.begin(), samples.end());
     }
-    const int perPacket = codec == SoundCodec::kAac ? 1024 * 8000 / sampleRate : 320;
-    EXPECT_NEAR(heard.size(), 30 * perPacket, perPacket) << text << sampleRate;
-    EXPECT_GT(test_support::ToneShare(heard.data() + 3000, heard.size() - 3000, 8000, 440), 0.98)
-        << text << sampleRate;
+    const int samplesPerPacket = codec == SoundCodec::kAac ? 1024 * 8000 / sampleRate : 320;
+    EXPECT_NEAR(sound.size(), 30 * samplesPerPacket, samplesPerPacket) << codecName << sampleRate;
+    EXPECT_GT(test_support::ToneShare(sound.data() + 3000, sound.size() - 3000, 8000, 440), 0.98)
+        << codecName << sampleRate;
   }
   const std::vector<uint8_t> damaged(200, 0x5a);
   testing::internal::CaptureStderr();
@@ -180,21 +180,21 @@ TEST(Sound, DecodesAllCodecsTo8000SamplesPerSecond) {
 class Loudspeaker : public testing::Environment {
  public:
   void SetUp() override {
-    std::ofstream(settings_) << "[general]\nfrequency=48000\nchannels=mono\nsample-type=int16\n"
-                             << "dither=false\n[wave]\nfile=" << heard_ << "\n";
-    setenv("ALSOFT_CONF", settings_.c_str(), 1);
+    std::ofstream(settingsPath_) << "[general]\nfrequency=48000\nchannels=mono\nsample-type=int16\n"
+                                 << "dither=false\n[wave]\nfile=" << soundPath_ << "\n";
+    setenv("ALSOFT_CONF", settingsPath_.c_str(), 1);
     setenv("ALSOFT_DRIVERS", "wave", 1);
   }
   void TearDown() override {
     KE_OpenAL::SharedInstance().clearOpenAL();
-    std::filesystem::remove(settings_);
-    std::filesystem::remove(heard_);
+    std::filesystem::remove(settingsPath_);
+    std::filesystem::remove(soundPath_);
   }
-  const std::string& heard() const { return heard_; }
+  const std::string& soundPath() const { return soundPath_; }
 
  private:
-  const std::string heard_ = testing::TempDir() + "heard" + std::to_string(getpid()) + ".wav";
-  const std::string settings_ = heard_ + ".conf";
+  const std::string soundPath_ = testing::TempDir() + "heard" + std::to_string(getpid()) + ".wav";
+  const std::string settingsPath_ = soundPath_ + ".conf";
 };
 auto* const loudspeaker =
     static_cast<Loudspeaker*>(testing::AddGlobalTestEnvironment(new Loudspeaker));
@@ -206,7 +206,7 @@ TEST(Sound, EveryPacketIsPlayedOnceEvenAfterAGap) {
     KE_OpenAL::SharedInstance().openAudio(std::vector<int16_t>(samples, level * 1000));
   };
   const auto waitForSilence = [&] {
-    const auto size = [&] { return std::filesystem::file_size(loudspeaker->heard()); };
+    const auto size = [&] { return std::filesystem::file_size(loudspeaker->soundPath()); };
     const uintmax_t before = size();
     while (size() < before + 72'000 * 2) std::this_thread::sleep_for(10ms);  // 1.5 s
   };
@@ -219,20 +219,20 @@ TEST(Sound, EveryPacketIsPlayedOnceEvenAfterAGap) {
   KE_OpenAL::SharedInstance().clearOpenAL();
 
   std::vector<int> levels;
-  int run = 0;
+  int runLength = 0;
   int previous = 0;
-  int burst = 0;  // samples
-  for (const int16_t sample : ToSamples(ReadFile(loudspeaker->heard()).substr(44))) {
-    run = sample == previous ? run + 1 : 1;
+  int burstSamples = 0;
+  for (const int16_t sample : ToSamples(ReadFile(loudspeaker->soundPath()).substr(44))) {
+    runLength = sample == previous ? runLength + 1 : 1;
     previous = sample;
     if (sample == 11'000) {
-      ++burst;
-    } else if (run == 9'000 && sample != 0) {
+      ++burstSamples;
+    } else if (runLength == 9'000 && sample != 0) {
       levels.push_back(std::lround(sample / 1000.));
     }
   }
   EXPECT_EQ(levels, (std::vector{1, 2, 3, 4, 5, 6, 7, 8, 9, 10}));
-  EXPECT_GT(burst, 13'000);  // 14,400 samples were played
+  EXPECT_GT(burstSamples, 13'000);  // 14,400 samples were played
 }
 
 // Plays a device's recording. Its sound consists of two constant levels, kLow and kHigh, which can
@@ -242,46 +242,48 @@ class PlayedRecording {
   static constexpr char kLow = '\x2a';
   static constexpr char kHigh = '\xaa';
 
-  // Starts to play. "fill" appends the frames to the recording.
-  explicit PlayedRecording(const std::function<void(test_support::DeviceRecording&)>& fill) {
+  // Starts to play. "appendFrames" appends the frames to the recording.
+  explicit PlayedRecording(
+      const std::function<void(test_support::DeviceRecording&)>& appendFrames) {
     KE_OpenAL::SharedInstance().clearOpenAL();  // the following sound is written to a new file
-    std::filesystem::remove(loudspeaker->heard());
+    std::filesystem::remove(loudspeaker->soundPath());
     test_support::DeviceRecording recording;
     recording.bytes.clear();
     recording.keyFrameOffsets.clear();
-    fill(recording);
+    appendFrames(recording);
     recording.keyFrameCount = recording.keyFrameOffsets.size();
-    const std::string path = loudspeaker->heard() + ".rec";
+    const std::string path = loudspeaker->soundPath() + ".rec";
     std::ofstream(path, std::ios::binary) << recording.FileContents();
-    const auto onThreadDone = [](int, int, int, void* ends) {
-      ++*static_cast<std::atomic<int>*>(ends);
+    const auto onThreadDone = [](int, int, int, void* endedThreads) {
+      ++*static_cast<std::atomic<int>*>(endedThreads);
     };
-    player_ = Player_OpenFileWithPath(path.c_str(), {onThreadDone, nullptr, nullptr}, &ends_);
+    player_ =
+        Player_OpenFileWithPath(path.c_str(), {onThreadDone, nullptr, nullptr}, &endedThreads_);
     std::filesystem::remove(path);
     EXPECT_EQ(Player_StartPlaying(player_), 0);
   }
   ~PlayedRecording() {
     Player_ClosePlayer(player_);
-    while (ends_ < 3) std::this_thread::sleep_for(1ms);
+    while (endedThreads_ < 3) std::this_thread::sleep_for(1ms);
   }
 
   long player() const { return player_; }
   // Returns how many samples of this level have been played. The output has 48,000 samples per
   // second.
-  static int CountHeardSamples(char sound) {
-    const std::vector<int16_t> samples = ToSamples(ReadFile(loudspeaker->heard()));
+  static int CountPlayedSamples(char sound) {
+    const std::vector<int16_t> samples = ToSamples(ReadFile(loudspeaker->soundPath()));
     return static_cast<int>(std::ranges::count_if(samples, [&](int16_t sample) {
       return sound == kLow ? sample < -10'000 : sample > 10'000;
     }));
   }
-  static bool WaitUntilHeard(char sound, int samples) {
-    for (int i = 0; i < 600 && CountHeardSamples(sound) < samples; ++i)
+  static bool WaitUntilPlayed(char sound, int samples) {
+    for (int i = 0; i < 600 && CountPlayedSamples(sound) < samples; ++i)
       std::this_thread::sleep_for(100ms);
-    return CountHeardSamples(sound) >= samples;
+    return CountPlayedSamples(sound) >= samples;
   }
 
  private:
-  std::atomic<int> ends_ = 0;
+  std::atomic<int> endedThreads_ = 0;
   long player_ = 0;
 };
 
@@ -290,7 +292,7 @@ TEST(Sound, PlaysRecordingsWithoutPictures) {
     for (int i = 0; i < 200; ++i)
       file.AppendFrame(8, i, false, std::string(80, PlayedRecording::kLow));
   });
-  EXPECT_TRUE(recording.WaitUntilHeard(PlayedRecording::kLow, 80'000));  // of 96,000 samples
+  EXPECT_TRUE(recording.WaitUntilPlayed(PlayedRecording::kLow, 80'000));  // of 96,000 samples
 }
 
 TEST(Sound, PausingARecordingStopsItsSoundAtOnce) {
@@ -298,11 +300,11 @@ TEST(Sound, PausingARecordingStopsItsSoundAtOnce) {
     for (int i = 0; i < 5; ++i)  // all packets are queued at the same time
       file.AppendFrame(8, i, false, std::string(16'000, PlayedRecording::kLow));
   });
-  EXPECT_TRUE(recording.WaitUntilHeard(PlayedRecording::kLow, 10'000));
+  EXPECT_TRUE(recording.WaitUntilPlayed(PlayedRecording::kLow, 10'000));
   Player_setPause(recording.player(), 1);
-  const int before = recording.CountHeardSamples(PlayedRecording::kLow);
+  const int before = recording.CountPlayedSamples(PlayedRecording::kLow);
   std::this_thread::sleep_for(1s);
-  EXPECT_LT(recording.CountHeardSamples(PlayedRecording::kLow), before + 10'000);
+  EXPECT_LT(recording.CountPlayedSamples(PlayedRecording::kLow), before + 10'000);
 }
 
 // The player has already read the sound of later pictures. After a seek it must not play this
@@ -320,43 +322,43 @@ TEST(Sound, PlaysTheSoundOfTheNewPositionAfterASeek) {
       number += kStep;
     }
   });
-  ASSERT_TRUE(recording.WaitUntilHeard(PlayedRecording::kHigh, 24'000));
-  const int before = recording.CountHeardSamples(PlayedRecording::kLow);
+  ASSERT_TRUE(recording.WaitUntilPlayed(PlayedRecording::kHigh, 24'000));
+  const int before = recording.CountPlayedSamples(PlayedRecording::kLow);
   Player_SeekToTime(recording.player(), 0);
-  EXPECT_TRUE(recording.WaitUntilHeard(PlayedRecording::kLow, before + 30'000));
+  EXPECT_TRUE(recording.WaitUntilPlayed(PlayedRecording::kLow, before + 30'000));
 }
 
 TEST(Sound, PlaysAgainOnceTheSoundDeviceIsBack) {
   KE_OpenAL::SharedInstance().clearOpenAL();
-  const std::string& heard = loudspeaker->heard();
+  const std::string& soundPath = loudspeaker->soundPath();
   const auto play = [] { KE_OpenAL::SharedInstance().openAudio(std::vector<int16_t>(320, 1000)); };
-  std::filesystem::remove(heard);
-  std::filesystem::create_symlink("/dev/full", heard);  // the sound device fails while it plays
+  std::filesystem::remove(soundPath);
+  std::filesystem::create_symlink("/dev/full", soundPath);  // the sound device fails while it plays
   play();
-  std::filesystem::remove(heard);
+  std::filesystem::remove(soundPath);
 
-  const auto isHeard = [&] {
-    return std::filesystem::exists(heard) && std::filesystem::file_size(heard) > 10'000;
+  const auto isPlayed = [&] {
+    return std::filesystem::exists(soundPath) && std::filesystem::file_size(soundPath) > 10'000;
   };
-  for (int i = 0; i < 6000 && !isHeard(); ++i) {
+  for (int i = 0; i < 6000 && !isPlayed(); ++i) {
     play();
     std::this_thread::sleep_for(10ms);
   }
-  EXPECT_TRUE(isHeard());
+  EXPECT_TRUE(isPlayed());
 }
 
 // Players may still be running while the process ends.
 TEST(Sound, OpensNoDeviceWhileTheProcessEnds) {
   GTEST_FLAG_SET(death_test_style, "threadsafe");
-  const auto endAndPlay = [] {
+  const auto shutDownAndPlay = [] {
     KE_OpenAL::SharedInstance().ShutDown();
     KE_OpenAL::SharedInstance().clearQueue();
     KE_OpenAL::SharedInstance().openAudio(std::vector<int16_t>(320, 1000));
-    const bool isOpen = std::filesystem::exists(loudspeaker->heard());
+    const bool isOpen = std::filesystem::exists(loudspeaker->soundPath());
     loudspeaker->TearDown();
     _exit(isOpen ? 1 : 0);
   };
-  EXPECT_EXIT(endAndPlay(), testing::ExitedWithCode(0), "");
+  EXPECT_EXIT(shutDownAndPlay(), testing::ExitedWithCode(0), "");
 }
 
 }  // namespace

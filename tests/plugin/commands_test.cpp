@@ -26,13 +26,13 @@ TEST(Device, IsReportedToEveryPageThatSearches) {
   test_devices::UidlDevice device;
   device.MakeClientsSearchHere();
   Host host({.size = {64, 64}});
-  const int second = host.CreateEmbed();
-  const int ended = host.CreateEmbed();
-  for (const int embed : {0, ended}) host.SendCommand("SearchDevice", {}, embed);
+  const int secondEmbed = host.CreateEmbed();
+  const int destroyedEmbed = host.CreateEmbed();
+  for (const int embed : {0, destroyedEmbed}) host.SendCommand("SearchDevice", {}, embed);
   host.RunUntil([] { return false; }, std::chrono::milliseconds(200));
-  host.SendCommand("SearchDevice", {}, second);
-  host.DestroyEmbed(ended);
-  for (const int embed : {0, second}) {
+  host.SendCommand("SearchDevice", {}, secondEmbed);
+  host.DestroyEmbed(destroyedEmbed);
+  for (const int embed : {0, secondEmbed}) {
     const Event event = host.WaitForEvent("OnSearchDevice", embed);
     EXPECT_EQ(event.values.Get("uid").AsString(), test_devices::UidlDevice::kUid);
     EXPECT_EQ(event.values.Get("DeviceName").AsString(), test_devices::UidlDevice::kName);
@@ -131,7 +131,7 @@ struct Vector {
 };
 
 // Returns a vector of the selected window. kind: 0 position, 1 scale, 2 rotation.
-Vector GetViewPosition(Host& host, int kind, int subView = 0) {
+Vector GetViewVector(Host& host, int kind, int subView = 0) {
   host.TakeEvents();
   host.SendCommand("getcurrentposition", {{"index", subView}});
   const std::vector<Event> events = host.TakeEvents();
@@ -156,23 +156,23 @@ TEST(Views, AreMovedByAnimations) {
       "startanimation",
       {{"ex", 10}, {"ey", 20.5}, {"ez", 30}, {"step", 5}, {"index", 2}, {"anitype", kRotation}});
   EXPECT_GT(host.WaitForEvent("OnGetAnmationHandle").values.Get("phandle").AsDouble(), 0);
-  EXPECT_TRUE(host.RunUntil([&] { return GetViewPosition(host, kRotation, 2).y == 20.5; }));
-  EXPECT_EQ(GetViewPosition(host, kRotation, 2).z, 30);
+  EXPECT_TRUE(host.RunUntil([&] { return GetViewVector(host, kRotation, 2).y == 20.5; }));
+  EXPECT_EQ(GetViewVector(host, kRotation, 2).z, 30);
 
   // A continuous animation runs until the page stops it with its handle and its window.
   host.SendCommand("startanimation",
                    {{"ez", 1}, {"loop", 1}, {"index", 1}, {"anitype", kRotation}});
   const pp::Var handle = host.WaitForEvent("OnGetAnmationHandle").values.Get("phandle");
-  const auto turns = [&] {
-    const double before = GetViewPosition(host, kRotation, 1).z;
-    return host.RunUntil([&] { return GetViewPosition(host, kRotation, 1).z != before; },
+  const auto isRotating = [&] {
+    const double before = GetViewVector(host, kRotation, 1).z;
+    return host.RunUntil([&] { return GetViewVector(host, kRotation, 1).z != before; },
                          std::chrono::milliseconds(300));
   };
-  EXPECT_TRUE(turns());
+  EXPECT_TRUE(isRotating());
   host.SendCommand("stopanimation", {{"phandle", handle}, {"srcindex", 1}});
-  EXPECT_TRUE(turns());
+  EXPECT_TRUE(isRotating());
   host.SendCommand("stopanimation", {{"phandle", handle}, {"srcindex", 0}});
-  EXPECT_FALSE(turns());
+  EXPECT_FALSE(isRotating());
 
   // 1e39 is too large for a float and becomes infinity. The view must ignore such a position,
   // because the events that report it to the page wouldn't be valid JSON.
@@ -180,34 +180,34 @@ TEST(Views, AreMovedByAnimations) {
     host.SendCommand(command, {{"ex", 1e39}, {"x", 1e39}, {"step", 1}, {"anitype", kScale}});
   }
   host.RunUntil([] { return false; }, std::chrono::milliseconds(50));
-  EXPECT_EQ(GetViewPosition(host, kScale).x, 1);
-  EXPECT_EQ(GetViewPosition(host, 0).x, 0);
+  EXPECT_EQ(GetViewVector(host, kScale).x, 1);
+  EXPECT_EQ(GetViewVector(host, 0).x, 0);
 }
 
 // A click on the overview moves the selected sub-view, which stays selected.
 TEST(Views, SelectedSubViewIsTheMarkedOne) {
   Host host({.size = kFourWindows});
-  const auto selected = [&] {
+  const auto getSelectedSubView = [&] {
     host.SendCommand("getcurrentposition", {{"index", -1}});
     return host.TakeEvents().back().values.Get("winIndex").AsInt();
   };
   host.SendCommand("switchmode", {{"mode", 8}});
   Click(host, 40, 150);
-  EXPECT_EQ(selected(), 2);
+  EXPECT_EQ(getSelectedSubView(), 2);
   Click(host, 100, 40);
-  EXPECT_EQ(selected(), 2);
+  EXPECT_EQ(getSelectedSubView(), 2);
 
   host.SendCommand("startpresetcurise", {{"index", -1}, {"type", kRotation}, {"x", 12}});
-  EXPECT_TRUE(host.RunUntil([&] { return GetViewPosition(host, kRotation, 2).x == 12; }));
+  EXPECT_TRUE(host.RunUntil([&] { return GetViewVector(host, kRotation, 2).x == 12; }));
   host.SendCommand("switchmode", {{"mode", 1}});
-  EXPECT_EQ(selected(), 0);
+  EXPECT_EQ(getSelectedSubView(), 0);
 }
 
-// "turning" lists the sub-views that a cruise rotates, and their axes.
+// "rotatingAxes" lists the sub-views that a cruise rotates, and their axes.
 TEST(Views, CruiseMovesTheRightSubViewsAndAxes) {
   const struct {
     int mode, installMode;
-    std::string turning;
+    std::string rotatingAxes;
   } kCruises[] = {
       {0, 0, ""},
       {1, 0, "0z "},
@@ -227,11 +227,11 @@ TEST(Views, CruiseMovesTheRightSubViewsAndAxes) {
     host.SendCommand("switchmode",
                      {{"mode", cruise.mode}, {"winIndex", 0}, {"installmode", cruise.installMode}});
     std::vector<Vector> start;
-    for (int i = 0; i < 6; ++i) start.push_back(GetViewPosition(host, kRotation, i));
-    const auto turning = [&] {
+    for (int i = 0; i < 6; ++i) start.push_back(GetViewVector(host, kRotation, i));
+    const auto findRotatingAxes = [&] {
       std::string names;
       for (int i = 0; i < 6; ++i) {
-        const Vector now = GetViewPosition(host, kRotation, i);
+        const Vector now = GetViewVector(host, kRotation, i);
         std::string axes;
         if (now.x != start[i].x) axes += 'x';
         if (now.y != start[i].y) axes += 'y';
@@ -241,9 +241,11 @@ TEST(Views, CruiseMovesTheRightSubViewsAndAxes) {
       return names;
     };
     host.SendCommand("startcurise", {{"speed", 20}});
-    host.RunUntil([&] { return !cruise.turning.empty() && turning() == cruise.turning; },
-                  std::chrono::milliseconds(cruise.turning.empty() ? 50 : 10000));
-    EXPECT_EQ(turning(), cruise.turning) << cruise.mode << ", installed " << cruise.installMode;
+    host.RunUntil(
+        [&] { return !cruise.rotatingAxes.empty() && findRotatingAxes() == cruise.rotatingAxes; },
+        std::chrono::milliseconds(cruise.rotatingAxes.empty() ? 50 : 10000));
+    EXPECT_EQ(findRotatingAxes(), cruise.rotatingAxes)
+        << cruise.mode << ", installed " << cruise.installMode;
     host.SendCommand("stopcurise");
   }
 }
@@ -256,7 +258,7 @@ TEST(Views, ViewAngleSuitsTheMountOfTheCamera) {
   Host host({.size = kFourWindows});
   for (const auto& [mode, installMode, tilt] : kMounts) {
     host.SendCommand("switchmode", {{"mode", mode}, {"installmode", installMode}});
-    EXPECT_EQ(GetViewPosition(host, kRotation).x, tilt) << mode << ", installed " << installMode;
+    EXPECT_EQ(GetViewVector(host, kRotation).x, tilt) << mode << ", installed " << installMode;
   }
 }
 
@@ -264,17 +266,17 @@ TEST(Views, NewCruiseReplacesThePreviousOne) {
   Host host({.size = kFourWindows});
   for (const int installMode : {0, 2}) {
     host.SendCommand("switchmode", {{"mode", 1}, {"installmode", installMode}});
-    const auto sum = [&] {
-      const Vector rotation = GetViewPosition(host, kRotation);
+    const auto getAngleSum = [&] {
+      const Vector rotation = GetViewVector(host, kRotation);
       return rotation.y + rotation.z;
     };
-    const double start = sum();
+    const double start = getAngleSum();
     host.SendCommand("startcurise", {{"speed", 20}});
-    EXPECT_TRUE(host.RunUntil([&] { return sum() > start; }));
+    EXPECT_TRUE(host.RunUntil([&] { return getAngleSum() > start; }));
     host.SendCommand("startcurise", {{"speed", -20}});
-    EXPECT_TRUE(host.RunUntil([&] { return sum() < start; })) << installMode;
+    EXPECT_TRUE(host.RunUntil([&] { return getAngleSum() < start; })) << installMode;
     host.SendCommand("startpresetcurise", {{"type", kRotation}, {"x", 12}});
-    EXPECT_TRUE(host.RunUntil([&] { return GetViewPosition(host, kRotation).x == 12; }))
+    EXPECT_TRUE(host.RunUntil([&] { return GetViewVector(host, kRotation).x == 12; }))
         << installMode;
   }
 }
@@ -287,14 +289,14 @@ TEST(Views, CruiseOfAWallCameraSwings) {
   host.SendCommand("switchmode", {{"mode", 1}, {"winIndex", -1}, {"installmode", 1}});
   host.SendCommand("startpresetcurise",
                    {{"winIndex", -1}, {"index", -1}, {"type", kRotation}, {"x", 12}});
-  EXPECT_TRUE(host.RunUntil([&] { return GetViewPosition(host, kRotation).x == 12; }));
+  EXPECT_TRUE(host.RunUntil([&] { return GetViewVector(host, kRotation).x == 12; }));
   host.SendCommand("startcurise", {{"speed", 1}});
-  EXPECT_TRUE(host.RunUntil([&] { return GetViewPosition(host, kRotation).y > 0.1; }));
-  EXPECT_EQ(GetViewPosition(host, kRotation).x, 12);
+  EXPECT_TRUE(host.RunUntil([&] { return GetViewVector(host, kRotation).y > 0.1; }));
+  EXPECT_EQ(GetViewVector(host, kRotation).x, 12);
   host.SendCommand("stopcurise");
-  const double stopped = GetViewPosition(host, kRotation).y;
+  const double stopped = GetViewVector(host, kRotation).y;
   host.RunUntil([] { return false; }, std::chrono::milliseconds(100));
-  EXPECT_EQ(GetViewPosition(host, kRotation).y, stopped);
+  EXPECT_EQ(GetViewVector(host, kRotation).y, stopped);
 }
 
 // The camera always sends the same picture, so only commands change what the window shows.
@@ -302,34 +304,34 @@ TEST(Views, ChangeWithThePagesCommands) {
   const auto paint = [](test_support::Picture& picture, int, int64_t) {
     PaintTestPicture(picture, 0, 0);
   };
-  const auto still = test_devices::MakeClip(paint, WindowVideoOptions());
-  const BubbleCamera camera({.channels = {{still}}});
+  const auto stillClip = test_devices::MakeClip(paint, WindowVideoOptions());
+  const BubbleCamera camera({.channels = {{stillClip}}});
   Host host({.size = kFourWindows});
   ASSERT_NE(ShowLiveVideo(host, camera, 0), "");
-  const auto look = [&] {
+  const auto getNewWindowPicture = [&] {
     host.WaitForPictures(2);
     return GetWindowPicture(host.WaitForNextPicture(), 0);
   };
   host.SendCommand("switchmode", {{"mode", 1}});
-  const test_support::Picture before = look();
+  const test_support::Picture before = getNewWindowPicture();
   host.SendCommand("enablegrid");
-  EXPECT_GT(MeanColourDifference(look(), before), 1);
+  EXPECT_GT(MeanColourDifference(getNewWindowPicture(), before), 1);
   host.SendCommand("disablegrid");
-  EXPECT_LT(MeanColourDifference(look(), before), 0.5);
+  EXPECT_LT(MeanColourDifference(getNewWindowPicture(), before), 0.5);
   // A missing angle counts as 0 degrees. This must be ignored, because nothing would be visible.
   host.SendCommand("updateviewangle", {{"index", 0}});
-  EXPECT_LT(MeanColourDifference(look(), before), 0.5);
+  EXPECT_LT(MeanColourDifference(getNewWindowPicture(), before), 0.5);
   host.SendCommand("updateviewangle", {{"index", 0}, {"angle", 30}});
-  EXPECT_GT(MeanColourDifference(look(), before), 1);
+  EXPECT_GT(MeanColourDifference(getNewWindowPicture(), before), 1);
 
   // A camera on the ceiling rotates about the axis of its lens. A camera on a wall swings from side
   // to side.
   for (const int mode : {0, 2}) {
     host.SendCommand("setinstallmode", {{"index", 0}, {"mode", mode}});
     host.SendCommand("startcurise", {{"speed", 20}});
-    const Vector start = GetViewPosition(host, kRotation);
+    const Vector start = GetViewVector(host, kRotation);
     EXPECT_TRUE(host.RunUntil([&] {
-      const Vector now = GetViewPosition(host, kRotation);
+      const Vector now = GetViewVector(host, kRotation);
       return mode == 0 ? now.z != start.z : now.y != start.y;
     })) << mode;
     host.SendCommand("stopcurise");
@@ -351,36 +353,36 @@ TEST(Views, WithoutVideoShowThePagesLogo) {
 
 TEST(Mouse, DoubleClickNeedsTwoQuickClicksInOnePlace) {
   Host host({.size = kFourWindows});
-  const auto doubleClicks = [&](const std::vector<pp::Point>& clicks) {
+  const auto countDoubleClicks = [&](const std::vector<pp::Point>& clicks) {
     host.TakeEvents();
-    for (const pp::Point& at : clicks) Click(host, at.x(), at.y());
+    for (const pp::Point& position : clicks) Click(host, position.x(), position.y());
     int count = 0;
     for (const Event& event : host.TakeEvents()) {
       count += event.text == "{\"cmd\":\"OnMouseDBClick\", \"m_Max\":0, \"winIndex\":1}\n";
     }
     return count;
   };
-  EXPECT_EQ(doubleClicks({{300, 100}, {309, 91}}), 1);
-  EXPECT_EQ(doubleClicks({{309, 91}}), 0);
-  EXPECT_EQ(doubleClicks({{309, 91}, {309, 91}, {309, 91}}), 2);
-  EXPECT_EQ(doubleClicks({{400, 100}, {410, 100}, {410, 110}}), 0);
+  EXPECT_EQ(countDoubleClicks({{300, 100}, {309, 91}}), 1);
+  EXPECT_EQ(countDoubleClicks({{309, 91}}), 0);
+  EXPECT_EQ(countDoubleClicks({{309, 91}, {309, 91}, {309, 91}}), 2);
+  EXPECT_EQ(countDoubleClicks({{400, 100}, {410, 100}, {410, 110}}), 0);
   host.RunUntil([] { return false; }, std::chrono::milliseconds(501));
-  EXPECT_EQ(doubleClicks({{410, 110}}), 0);
+  EXPECT_EQ(countDoubleClicks({{410, 110}}), 0);
 }
 
 TEST(Mouse, WheelZoomsByCompleteSteps) {
   Host host({.size = kFourWindows});
   host.SendInputEvent({PP_INPUTEVENT_TYPE_MOUSEMOVE, PP_INPUTEVENT_MOUSEBUTTON_NONE, {10, 10}});
-  const auto turn = [&](float delta) {
+  const auto turnWheel = [&](float delta) {
     host.SendInputEvent(pp::InputEvent(pp::FloatPoint(0, delta)));
-    return GetViewPosition(host, kScale).x;
+    return GetViewVector(host, kScale).x;
   };
-  EXPECT_EQ(turn(0), 1);
-  EXPECT_EQ(turn(0.5), 1);
-  const double zoomed = turn(0.5);
+  EXPECT_EQ(turnWheel(0), 1);
+  EXPECT_EQ(turnWheel(0.5), 1);
+  const double zoomed = turnWheel(0.5);
   EXPECT_GT(zoomed, 1);
-  EXPECT_EQ(turn(-0.5), zoomed);
-  EXPECT_EQ(turn(-0.5), 1);
+  EXPECT_EQ(turnWheel(-0.5), zoomed);
+  EXPECT_EQ(turnWheel(-0.5), 1);
 }
 
 TEST(Mouse, WheelEnlargesTheMiddleOfADraggedPicture) {
@@ -391,25 +393,25 @@ TEST(Mouse, WheelEnlargesTheMiddleOfADraggedPicture) {
       {.channels = {{test_devices::MakeClip(paint, WindowVideoOptions(), std::nullopt)}}});
   Host host({.size = kFourWindows});
   ASSERT_NE(ShowLiveVideo(host, camera, 0), "");
-  const auto enlarge = [&](int steps) {
+  const auto turnWheel = [&](int steps) {
     host.SendInputEvent(pp::InputEvent(pp::FloatPoint(0, steps)));
   };
-  const auto move = [&](PP_InputEvent_Type type, int x, int y) {
+  const auto sendMouseEvent = [&](PP_InputEvent_Type type, int x, int y) {
     host.SendInputEvent({type, PP_INPUTEVENT_MOUSEBUTTON_LEFT, {x, y}});
   };
-  move(PP_INPUTEVENT_TYPE_MOUSEMOVE, 100, 100);
-  for (int i = 0; i < 10; ++i) enlarge(1);  // enlarges the picture to twice its size
+  sendMouseEvent(PP_INPUTEVENT_TYPE_MOUSEMOVE, 100, 100);
+  for (int i = 0; i < 10; ++i) turnWheel(1);  // enlarges the picture to twice its size
   for (int i = 0; i < 6; ++i) {  // such short drags don't continue after the button is released
-    move(PP_INPUTEVENT_TYPE_MOUSEDOWN, 100, 100);
-    move(PP_INPUTEVENT_TYPE_MOUSEMOVE, 120, 110);
-    move(PP_INPUTEVENT_TYPE_MOUSEUP, 120, 110);
+    sendMouseEvent(PP_INPUTEVENT_TYPE_MOUSEDOWN, 100, 100);
+    sendMouseEvent(PP_INPUTEVENT_TYPE_MOUSEMOVE, 120, 110);
+    sendMouseEvent(PP_INPUTEVENT_TYPE_MOUSEUP, 120, 110);
   }
   EXPECT_TRUE(WaitForColour(host, 0, kRed));
   for (int i = 0; i < 70; ++i) {
-    enlarge(1);
+    turnWheel(1);
     ASSERT_TRUE(ShowsColour(host.WaitForNextPicture(), 0, kRed)) << i;
   }
-  EXPECT_EQ(GetViewPosition(host, kScale).x, 8);
+  EXPECT_EQ(GetViewVector(host, kScale).x, 8);
 }
 
 // --- Functions for scripts that control the plug-in without a page
@@ -422,7 +424,7 @@ TEST(Exports, CallFunctionsThatHaveNoPageCommand) {
   EXPECT_TRUE(WaitForColour(host, 0, kRed));
 
   EXPECT_TRUE(host.CallFunction("GLES_V2_TransformObject", {kRotation, 0, 0, 0, 1.5, 2, 3}));
-  const Vector rotation = GetViewPosition(host, kRotation);
+  const Vector rotation = GetViewVector(host, kRotation);
   EXPECT_EQ(rotation.x, 1.5);
   EXPECT_EQ(rotation.z, 3);
   EXPECT_TRUE(host.CallFunction("GLES_V2_TransformObject", {"text"}));

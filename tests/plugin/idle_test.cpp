@@ -20,14 +20,14 @@ TEST(Idle, EmbedSleeps) {
   ASSERT_NE(ShowLiveVideo(host, camera, 4), "");
   host.SendCommand("startanimation", {{"srcindex", 4}, {"loop", 1}, {"ez", 1}, {"anitype", 2}});
   host.RunUntil([] { return false; }, 500ms);
-  const auto wakeUps = [] {
+  const auto countWakeUps = [] {
     rusage usage{};
     getrusage(RUSAGE_THREAD, &usage);
     return usage.ru_nvcsw;
   };
-  const long before = wakeUps();
+  const long before = countWakeUps();
   host.RunUntil([] { return false; }, std::chrono::seconds(kSeconds));
-  EXPECT_LT((wakeUps() - before) / kSeconds, 20);
+  EXPECT_LT((countWakeUps() - before) / kSeconds, 20);
 }
 
 // Returns the processor time of each decode thread in milliseconds.
@@ -46,18 +46,18 @@ std::map<std::string, double> MeasureDecodeTimes() {
 TEST(Idle, HiddenVideoIsNotDecoded) {
   const test_devices::Streams streams = {
       test_devices::MakeClip(test_support::PaintTestPicture, {.width = 1280, .height = 720})};
-  test_devices::BubbleCamera covered({.channels = {streams}});
-  test_devices::BubbleCamera seen({.channels = {streams}});
+  test_devices::BubbleCamera hiddenCamera({.channels = {streams}});
+  test_devices::BubbleCamera visibleCamera({.channels = {streams}});
   browser::Host host({.size = kFourWindows});
-  ASSERT_NE(ShowLiveVideo(host, covered, 0), "");
-  ASSERT_NE(ShowLiveVideo(host, seen, 0), "");
+  ASSERT_NE(ShowLiveVideo(host, hiddenCamera, 0), "");
+  ASSERT_NE(ShowLiveVideo(host, visibleCamera, 0), "");
   host.RunUntil([] { return false; }, 500ms);
   const auto before = MeasureDecodeTimes();
   host.RunUntil([] { return false; }, 2000ms);
   std::vector<double> times;
   for (const auto& [thread, time] : MeasureDecodeTimes()) times.push_back(time - before.at(thread));
-  const auto [least, most] = std::ranges::minmax(times);
-  EXPECT_LT(3 * least, most);
+  const auto [min, max] = std::ranges::minmax(times);
+  EXPECT_LT(3 * min, max);
 }
 
 double GetMegabytesInUse() {
@@ -68,7 +68,7 @@ double GetMegabytesInUse() {
 
 TEST(Idle, ClosedCamerasReleaseTheirMemory) {
 #if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
-  GTEST_SKIP() << "sanitizers keep what is free";
+  GTEST_SKIP() << "sanitizers don't return freed memory";
 #endif
   constexpr int kCameras = 16;
   constexpr int kSixteenWindows = 6;  // the layout with 16 windows

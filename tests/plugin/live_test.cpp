@@ -7,16 +7,16 @@
 
 namespace {
 
-bool hasNoContexts = false;
+bool contextCreationFails = false;
 
 }  // namespace
 
 // Replaces the function of the EGL library, so that creating a context can fail.
 EGLContext eglCreateContext(EGLDisplay display, EGLConfig config, EGLContext shared,
                             const EGLint* attributes) {
-  static const auto create =
+  static const auto createContext =
       reinterpret_cast<decltype(&eglCreateContext)>(dlsym(RTLD_NEXT, "eglCreateContext"));
-  return hasNoContexts ? EGL_NO_CONTEXT : create(display, config, shared, attributes);
+  return contextCreationFails ? EGL_NO_CONTEXT : createContext(display, config, shared, attributes);
 }
 
 namespace {
@@ -95,12 +95,13 @@ TEST(LiveVideo, ChangesItsStreamAndItsWindow) {
   // channels.
   host.TakeEvents();
   host.SendCommand("connect", ConnectArguments(camera));
-  const std::string left = host.WaitForEvent("OnBeforeConnect").values.Get("conn").AsString();
-  host.SendCommand("disconnect", {{"conn", left}});
+  const std::string releasedConn =
+      host.WaitForEvent("OnBeforeConnect").values.Get("conn").AsString();
+  host.SendCommand("disconnect", {{"conn", releasedConn}});
   for (const char* command : {"openvideo", "startplayback", "changestreammode"}) {
-    for (const std::string& nobody : {std::string("12345"), left}) {
-      host.SendCommand(command, {{"conn", nobody}, {"winindex", 1}, {"winIndex", 1}});
-      EXPECT_TRUE(ShowsColour(host.WaitForNextPicture(), 1, kGreen)) << command << nobody;
+    for (const std::string& invalidConn : {std::string("12345"), releasedConn}) {
+      host.SendCommand(command, {{"conn", invalidConn}, {"winindex", 1}, {"winIndex", 1}});
+      EXPECT_TRUE(ShowsColour(host.WaitForNextPicture(), 1, kGreen)) << command << invalidConn;
     }
     host.SendCommand(command, {{"conn", conn}, {"channel", -1}, {"winindex", 1}, {"winIndex", 1}});
     EXPECT_TRUE(ShowsColour(host.WaitForNextPicture(), 1, kGreen)) << command;
@@ -124,20 +125,20 @@ TEST(LiveVideo, CanReturnToItsWindowAfterAReconnect) {
 }
 
 TEST(LiveVideo, ConnectionWithoutAWindowChangesNoWindow) {
-  const BubbleCamera shown({.channels = {MakeSolidVideo(kRed)}});
-  SoupCamera other;
+  const BubbleCamera shownCamera({.channels = {MakeSolidVideo(kRed)}});
+  SoupCamera otherCamera;
   Host host({.size = kFourWindows});
-  ASSERT_NE(ShowLiveVideo(host, shown, 0), "");
+  ASSERT_NE(ShowLiveVideo(host, shownCamera, 0), "");
   ASSERT_TRUE(WaitForColour(host, 0, kRed));
   host.TakeEvents();
 
-  host.SendCommand("connect", ConnectArguments(other));
+  host.SendCommand("connect", ConnectArguments(otherCamera));
   const std::string conn = host.WaitForEvent("OnConnected").values.Get("conn").AsString();
   host.SendCommand("closevideo", {{"conn", conn}});
   host.SendCommand("disconnect", {{"conn", conn}});
-  int picturesAfterIt = 0;
-  while (picturesAfterIt < 5) {
-    if (other.CountLinks() == 0) ++picturesAfterIt;
+  int picturesAfterDisconnect = 0;
+  while (picturesAfterDisconnect < 5) {
+    if (otherCamera.CountLinks() == 0) ++picturesAfterDisconnect;
     ASSERT_TRUE(ShowsColour(host.WaitForNextPicture(), 0, kRed));
   }
 }
@@ -146,11 +147,11 @@ TEST(LiveVideo, StaysWhenThePreviousConnectionIsStopped) {
   const BubbleCamera red({.channels = {MakeSolidVideo(kRed)}});
   const BubbleCamera green({.channels = {MakeSolidVideo(kGreen)}});
   Host host({.size = kFourWindows});
-  const std::string before = ShowLiveVideo(host, red, 0);
+  const std::string previousConn = ShowLiveVideo(host, red, 0);
   ASSERT_NE(ShowLiveVideo(host, green, 0), "");
   ASSERT_TRUE(WaitForColour(host, 0, kGreen));
   for (const char* command : {"stopplayback", "closevideo", "disconnect", "stopplayback"}) {
-    host.SendCommand(command, {{"conn", before}});
+    host.SendCommand(command, {{"conn", previousConn}});
     EXPECT_TRUE(ShowsColour(host.WaitForNextPicture(), 0, kGreen)) << command;
   }
 }
@@ -173,72 +174,73 @@ TEST(LiveVideo, OpensInAMaximisedWindow) {
 
 // The page shows four of nine windows when a camera is connected in a hidden one.
 TEST(LiveVideo, BeginsOnceItsWindowIsShown) {
-  constexpr int kNine = 4, kHidden = 6, kOther = 7;
+  constexpr int kNineWindowLayout = 4, kHiddenWindow = 6, kOtherWindow = 7;
   const test_devices::Streams red = MakeSolidVideo(kRed), green = MakeSolidVideo(kGreen);
-  enum class Page { kWaits, kOpensItToo, kClosesIt, kShowsAnother, kDownloads };
+  enum class Page { kWaits, kOpensVideo, kClosesVideo, kShowsOtherCamera, kDownloads };
   const struct {
     Page page;
-    Colour shown;
-    int openings;
+    Colour expectedColour;
+    int openRequests;
   } kCases[] = {{Page::kWaits, kRed, 1},
-                {Page::kOpensItToo, kRed, 1},
-                {Page::kClosesIt, kBlack, 0},
-                {Page::kShowsAnother, kGreen, 0},
+                {Page::kOpensVideo, kRed, 1},
+                {Page::kClosesVideo, kBlack, 0},
+                {Page::kShowsOtherCamera, kGreen, 0},
                 {Page::kDownloads, kBlack, 0}};
-  for (const auto& [page, shown, openings] : kCases) {
+  for (const auto& [page, expectedColour, openRequests] : kCases) {
     const BubbleCamera camera({.channels = {red}});
-    const BubbleCamera other({.channels = {green}});
+    const BubbleCamera otherCamera({.channels = {green}});
     Host host({.size = kFourWindows});
-    const auto connect = [&](const BubbleCamera& to, int window) {
-      host.SendCommand("connectvideo", ConnectArguments(to, {{"winindex", window}}));
+    const auto connect = [&](const BubbleCamera& target, int window) {
+      host.SendCommand("connectvideo", ConnectArguments(target, {{"winindex", window}}));
       return host.WaitForEvent("OnConnected").values.Get("conn").AsString();
     };
-    const auto isSeen = [&](int window, Colour colour) {
+    const auto waitForWindowColour = [&](int window, Colour colour) {
       return host.RunUntil([&] {
-        const browser::Colour seen = host.WaitForNextPicture().At(window % 3 * 160 + 80, 300);
-        return MaxChannelDifference(seen, {colour.red, colour.green, colour.blue}) <= 8;
+        const browser::Colour shownColour =
+            host.WaitForNextPicture().At(window % 3 * 160 + 80, 300);
+        return MaxChannelDifference(shownColour, {colour.red, colour.green, colour.blue}) <= 8;
       });
     };
-    const std::string conn = connect(camera, kHidden);
-    if (page == Page::kClosesIt) host.SendCommand("closevideo", {{"conn", conn}});
-    if (page == Page::kShowsAnother) connect(other, kHidden);
+    const std::string conn = connect(camera, kHiddenWindow);
+    if (page == Page::kClosesVideo) host.SendCommand("closevideo", {{"conn", conn}});
+    if (page == Page::kShowsOtherCamera) connect(otherCamera, kHiddenWindow);
     if (page == Page::kDownloads) host.SendCommand("startdownloadplayback", {{"conn", conn}});
-    connect(other, kOther);
-    host.SendCommand("splitscreen", {{"mode", kNine}});
-    if (page == Page::kOpensItToo) {
-      host.SendCommand("openvideo", {{"conn", conn}, {"winindex", kHidden}});
+    connect(otherCamera, kOtherWindow);
+    host.SendCommand("splitscreen", {{"mode", kNineWindowLayout}});
+    if (page == Page::kOpensVideo) {
+      host.SendCommand("openvideo", {{"conn", conn}, {"winindex", kHiddenWindow}});
     }
-    EXPECT_TRUE(isSeen(kOther, kGreen)) << static_cast<int>(page);
-    EXPECT_TRUE(isSeen(kHidden, shown)) << static_cast<int>(page);
-    EXPECT_EQ(std::ranges::count(camera.GetRequests(), "open channel=0 stream=0"), openings)
+    EXPECT_TRUE(waitForWindowColour(kOtherWindow, kGreen)) << static_cast<int>(page);
+    EXPECT_TRUE(waitForWindowColour(kHiddenWindow, expectedColour)) << static_cast<int>(page);
+    EXPECT_EQ(std::ranges::count(camera.GetRequests(), "open channel=0 stream=0"), openRequests)
         << static_cast<int>(page);
   }
 }
 
 // The window of a lost camera shows no loading animation.
 TEST(LiveVideo, LoadingRingStopsWhenTheCameraIsLost) {
-  const BubbleCamera living({.channels = {MakeSolidVideo(kRed)}});
-  for (const std::string why : {"unreachable", "wrong password", "lost"}) {
+  const BubbleCamera workingCamera({.channels = {MakeSolidVideo(kRed)}});
+  for (const std::string problem : {"unreachable", "wrong password", "lost"}) {
     BubbleCamera camera;
     Host host({.size = kFourWindows});
     Arguments arguments = ConnectArguments(camera, {{"winindex", 6}});
-    if (why == "unreachable") arguments["connstr"] = "127.0.0.1:1";
-    if (why == "wrong password") arguments["verify"] = "admin:wrong";
+    if (problem == "unreachable") arguments["connstr"] = "127.0.0.1:1";
+    if (problem == "wrong password") arguments["verify"] = "admin:wrong";
     host.SendCommand("connectvideo", arguments);
-    if (why == "lost") {
+    if (problem == "lost") {
       host.WaitForEvent("OnConnected");
       camera.DropLinks();
     }
     host.WaitForEvent("OnDisconnected");
-    host.SendCommand("connectvideo", ConnectArguments(living, {{"winindex", 7}}));
+    host.SendCommand("connectvideo", ConnectArguments(workingCamera, {{"winindex", 7}}));
     host.SendCommand("splitscreen", {{"mode", 4}});  // the layout with nine windows
     ASSERT_NE(host.WaitForEvent("OnFirstFrame").text, "");
     const browser::Picture page = host.WaitForNextPicture();
-    int lit = 0;
+    int litPixels = 0;
     for (int y = 250; y < 350; ++y) {
-      for (int x = 10; x < 150; ++x) lit += page.At(x, y) != browser::Colour();
+      for (int x = 10; x < 150; ++x) litPixels += page.At(x, y) != browser::Colour();
     }
-    EXPECT_EQ(lit, 0) << why;
+    EXPECT_EQ(litPixels, 0) << problem;
   }
 }
 
@@ -261,21 +263,21 @@ TEST(LiveVideo, IsShownWhenAHiddenEmbedAppears) {
 TEST(LiveVideo, FailureIsReportedWithItsReason) {
   const BubbleCamera camera;
   Host host({.size = kFourWindows});
-  const auto errorOf = [&](const Arguments& arguments) {
+  const auto connectAndGetError = [&](const Arguments& arguments) {
     host.SendCommand("connectvideo", arguments);
     return host.WaitForEvent("OnDisconnected").values.Get("error").AsInt();
   };
   Arguments wrongPassword = ConnectArguments(camera);
   wrongPassword["verify"] = "admin:wrong";
-  EXPECT_EQ(errorOf(wrongPassword), 0);
-  EXPECT_EQ(errorOf({{"connstr", "127.0.0.1:1"}, {"verify", "admin:pw"}}), 3);
+  EXPECT_EQ(connectAndGetError(wrongPassword), 0);
+  EXPECT_EQ(connectAndGetError({{"connstr", "127.0.0.1:1"}, {"verify", "admin:pw"}}), 3);
 
   // The camera closes the connection during the login.
-  SoupCamera rude;
-  rude.SetFaults({.ignoresLogin = true});
-  host.SendCommand("connectvideo", ConnectArguments(rude));
-  EXPECT_TRUE(rude.WaitForRequest("<auth"));
-  rude.DropLinks();
+  SoupCamera closingCamera;
+  closingCamera.SetFaults({.ignoresLogin = true});
+  host.SendCommand("connectvideo", ConnectArguments(closingCamera));
+  EXPECT_TRUE(closingCamera.WaitForRequest("<auth"));
+  closingCamera.DropLinks();
   EXPECT_EQ(host.WaitForEvent("OnDisconnected").values.Get("error").AsInt(), 3);
 
   host.TakeEvents();
@@ -317,23 +319,23 @@ TEST(Bursts, MaximisingTwiceRestoresTheLayout) {
   const BubbleCamera camera({.channels = {MakeSolidVideo(kRed)}});
   Host host({.size = kFourWindows});
   ASSERT_NE(ShowLiveVideo(host, camera, 0), "");
-  const auto event = [&] {
+  const auto waitForMaxEvent = [&] {
     return host.WaitForEvent("OnMaxEvent").values.Get("EventNumber").AsInt();
   };
-  const auto toggle = [&] {
+  const auto toggleMaximised = [&] {
     host.SendCommand("switchbmax");
-    return event();
+    return waitForMaxEvent();
   };
-  EXPECT_EQ(toggle(), 1);
-  EXPECT_EQ(toggle(), 0);
+  EXPECT_EQ(toggleMaximised(), 1);
+  EXPECT_EQ(toggleMaximised(), 0);
   host.WaitForPictures(2);
   EXPECT_TRUE(WaitForColour(host, 0, kRed));
   EXPECT_TRUE(ShowsColour(host.WaitForNextPicture(), 3, kBlack));
 
-  EXPECT_EQ(toggle(), 1);
+  EXPECT_EQ(toggleMaximised(), 1);
   host.WaitForPictures(2);
   EXPECT_TRUE(ShowsColour(host.WaitForNextPicture(), 3, kRed));
-  EXPECT_EQ(toggle(), 0);
+  EXPECT_EQ(toggleMaximised(), 0);
   host.WaitForPictures(2);
   EXPECT_TRUE(ShowsColour(host.WaitForNextPicture(), 3, kBlack));
 
@@ -344,11 +346,11 @@ TEST(Bursts, MaximisingTwiceRestoresTheLayout) {
     host.WaitForPictures(2);
   }
   EXPECT_TRUE(ShowsColour(host.WaitForNextPicture(), 3, kRed));
-  EXPECT_EQ(event(), 1);
+  EXPECT_EQ(waitForMaxEvent(), 1);
   for (const int mode : {1, 0}) host.SendCommand("splitscreen", {{"mode", mode}});
-  EXPECT_EQ(event(), 0);
-  EXPECT_EQ(event(), 1);
-  EXPECT_EQ(toggle(), 0);
+  EXPECT_EQ(waitForMaxEvent(), 0);
+  EXPECT_EQ(waitForMaxEvent(), 1);
+  EXPECT_EQ(toggleMaximised(), 0);
   host.WaitForPictures(2);
   EXPECT_TRUE(ShowsColour(host.WaitForNextPicture(), 3, kBlack));
 }
@@ -374,10 +376,10 @@ TEST(Embeds, SurviveLostContextsAndTheEndOfOtherEmbeds) {
   EXPECT_TRUE(WaitForColour(host, 3, kBlue, second));
 
   // Creating a new context can fail for a while.
-  hasNoContexts = true;
+  contextCreationFails = true;
   host.SimulateContextLoss(second);
   host.RunUntil([] { return false; }, std::chrono::milliseconds(100));
-  hasNoContexts = false;
+  contextCreationFails = false;
   EXPECT_TRUE(WaitForColour(host, 3, kBlue, second));
 
   host.DestroyEmbed(0);

@@ -29,8 +29,8 @@ int FindShownPicture(const browser::Picture& page, int window,
                      const std::vector<test_support::Picture>& clip) {
   const test_support::Picture shown = GetWindowPicture(page, window);
   const int number = test_support::ReadFrameNumber(shown);
-  const bool exact = number >= 0 && number < std::ssize(clip) && shown.rgba == clip[number].rgba;
-  return exact ? number : -1;
+  const bool isExact = number >= 0 && number < std::ssize(clip) && shown.rgba == clip[number].rgba;
+  return isExact ? number : -1;
 }
 
 test_support::VideoOptions WindowVideoOptions() {
@@ -45,10 +45,10 @@ test_devices::Streams MakeSolidVideo(test_support::Colour colour) {
 }
 
 bool ShowsColour(const browser::Picture& page, int window, test_support::Colour colour) {
-  constexpr int kCodecError = 8;
+  constexpr int kMaxCodecError = 8;
   const browser::Colour shown = page.At(window % 2 * kWindowWidth + kWindowWidth / 2,
                                         window / 2 * kWindowHeight + kWindowHeight / 2);
-  return MaxChannelDifference(shown, {colour.red, colour.green, colour.blue}) <= kCodecError;
+  return MaxChannelDifference(shown, {colour.red, colour.green, colour.blue}) <= kMaxCodecError;
 }
 
 bool WaitForColour(browser::Host& host, int window, test_support::Colour colour, int embed) {

@@ -28,8 +28,8 @@ class File {
   const std::string& path() const { return path_; }
   bool Exists() const { return std::filesystem::exists(path_); }
 
-  // Returns the codecs and frame counts of a complete film, such as "h264,50\naac,45\n". Returns ""
-  // if the film isn't complete yet.
+  // Returns the codecs and frame counts of a complete recording, such as "h264,50\naac,45\n".
+  // Returns "" if the recording isn't complete yet.
   std::string ListStreams() const {
     const std::string command =
         "ffprobe -v quiet -count_frames -show_entries stream=codec_name,nb_read_frames "
@@ -84,18 +84,20 @@ TEST(Recordings, AreFoundAndPlayed) {
       {{"conn", conn}, {"starttime", kStart}, {"endtime", kStart + 60}, {"winIndex", 2}});
   EXPECT_EQ(GetNumber(host.WaitForEvent("OnFirstFrame"), "usrdata"), 2);
   EXPECT_EQ(GetNumber(host.WaitForEvent("OnPlaybackUpdateTime"), "time"), kStart);
-  const auto shown = [&] { return FindShownPicture(host.WaitForNextPicture(), 2, decoded); };
-  EXPECT_TRUE(host.RunUntil([&] { return shown() > 2; }));
+  const auto findShownPicture = [&] {
+    return FindShownPicture(host.WaitForNextPicture(), 2, decoded);
+  };
+  EXPECT_TRUE(host.RunUntil([&] { return findShownPicture() > 2; }));
 
   host.SendCommand("pauseplayback", {{"conn", conn}});
   const auto wait = [&] { host.RunUntil([] { return false; }, std::chrono::milliseconds(200)); };
   wait();
-  const int paused = shown();
-  EXPECT_GT(paused, 2);
+  const int pausedPicture = findShownPicture();
+  EXPECT_GT(pausedPicture, 2);
   wait();
-  EXPECT_EQ(shown(), paused);
+  EXPECT_EQ(findShownPicture(), pausedPicture);
   host.SendCommand("continueplayback", {{"conn", conn}});
-  EXPECT_TRUE(host.RunUntil([&] { return shown() > paused; }));
+  EXPECT_TRUE(host.RunUntil([&] { return findShownPicture() > pausedPicture; }));
 
   // The playback stays in its window when the page names a window that can't be opened.
   host.SendCommand("openvideo", {{"conn", conn}, {"winindex", 9}});
@@ -122,7 +124,7 @@ TEST(Recordings, LastPictureStaysDuringASeek) {
                                        {"starttime", kStart + second},
                                        {"endtime", kStart + 600}});
   };
-  const auto enlargement = [&] {
+  const auto getEnlargement = [&] {
     host.TakeEvents();
     host.SendCommand("getcurrentposition");
     host.WaitForEvent("OnGetCurrentPosition");  // skips the event with the position
@@ -131,46 +133,46 @@ TEST(Recordings, LastPictureStaysDuringASeek) {
   host.SendInputEvent({PP_INPUTEVENT_TYPE_MOUSEMOVE, PP_INPUTEVENT_MOUSEBUTTON_NONE, {100, 100}});
   host.SendInputEvent(pp::InputEvent(pp::FloatPoint(0, 1)));
   seek(0);
-  EXPECT_EQ(enlargement(), 1) << "the live video's";
+  EXPECT_EQ(getEnlargement(), 1) << "the enlargement of the live video isn't reset";
   EXPECT_TRUE(WaitForColour(host, 0, kRed));
 
   host.SendInputEvent(pp::InputEvent(pp::FloatPoint(0, 1)));
-  const double enlarged = enlargement();
+  const double enlarged = getEnlargement();
   EXPECT_GT(enlarged, 1);
   for (int second = 1; second < 60; ++second) {
     seek(second);
     for (int i = 0; i < 2; ++i)
       ASSERT_TRUE(ShowsColour(host.WaitForNextPicture(), 0, kRed)) << second;
   }
-  EXPECT_EQ(enlargement(), enlarged);
+  EXPECT_EQ(getEnlargement(), enlarged);
 
   host.SendCommand("startdownloadplayback", {{"conn", conn}, {"channel", 1}});
   seek(0, 1);
   EXPECT_TRUE(WaitForColour(host, 0, {})) << "another camera of the recorder, without recordings";
-  EXPECT_EQ(enlargement(), 1);
+  EXPECT_EQ(getEnlargement(), 1);
 }
 
 TEST(Recordings, DownloadIsSavedToAFile) {
   const BubbleCamera camera(
       {.recordings = {{.start = kStart, .end = kStart + 20}}, .replaySpeed = 0});
-  const File film("download.mov");
+  const File recording("download.mov");
   Host host({.size = kFourWindows});
   host.SendCommand("connect", ConnectArguments(camera));
   const std::string conn = host.WaitForEvent("OnConnected").values.Get("conn").AsString();
-  host.SendCommand("startrecord", {{"conn", conn}, {"filename", film.path()}});
+  host.SendCommand("startrecord", {{"conn", conn}, {"filename", recording.path()}});
   host.SendCommand("startdownloadplayback",
                    {{"conn", conn}, {"starttime", kStart}, {"endtime", kStart + 20}});
-  constexpr int kEnd = 29401;
+  constexpr int kDownloadComplete = 29401;
   int seconds = 0;
-  for (int progress = kStart; progress != kEnd;) {
+  for (int progress = kStart; progress != kDownloadComplete;) {
     progress = GetNumber(host.WaitForEvent("OnDownLoadProgressUpdate"), "progressnum");
-    ASSERT_TRUE(progress == kEnd || progress >= kStart + seconds) << progress;
-    if (progress != kEnd) seconds = progress - kStart;
+    ASSERT_TRUE(progress == kDownloadComplete || progress >= kStart + seconds) << progress;
+    if (progress != kDownloadComplete) seconds = progress - kStart;
   }
   EXPECT_EQ(seconds, 19);
   host.SendCommand("stoprecord", {{"conn", conn}});
-  EXPECT_TRUE(host.RunUntil([&] { return film.ListStreams().starts_with("h264,500\naac,"); }))
-      << film.ListStreams();
+  EXPECT_TRUE(host.RunUntil([&] { return recording.ListStreams().starts_with("h264,500\naac,"); }))
+      << recording.ListStreams();
 }
 
 TEST(Recordings, LiveVideoIsRecordedAndCaptured) {
@@ -180,29 +182,30 @@ TEST(Recordings, LiveVideoIsRecordedAndCaptured) {
   Host host({.size = kFourWindows});
   const std::string conn = ShowLiveVideo(host, camera, 0);
 
-  const File film("live.avi");
-  host.SendCommand("startrecord", {{"conn", conn}, {"filename", film.path()}});
+  const File recording("live.avi");
+  host.SendCommand("startrecord", {{"conn", conn}, {"filename", recording.path()}});
   EXPECT_TRUE(host.RunUntil(
-      [&] { return film.Exists() && std::filesystem::file_size(film.path()) > 50'000; }));
+      [&] { return recording.Exists() && std::filesystem::file_size(recording.path()) > 50'000; }));
   host.SendCommand("stoprecord", {{"conn", conn}});
-  EXPECT_TRUE(host.RunUntil([&] { return film.ListStreams().find("mp3,") != std::string::npos; }))
-      << film.ListStreams();
+  EXPECT_TRUE(host.RunUntil([&] {
+    return recording.ListStreams().find("mp3,") != std::string::npos;
+  })) << recording.ListStreams();
 
   host.SendCommand("changestreammode", {{"conn", conn}, {"streamid", 1}});
   ASSERT_NE(host.WaitForEvent("OnFirstFrame").text, "");
-  const File glimpse("glimpse.mov");
-  host.SendCommand("startrecord", {{"conn", conn}, {"filename", glimpse.path()}});
-  EXPECT_TRUE(host.RunUntil([&] { return glimpse.Exists(); }));
+  const File shortRecording("glimpse.mov");
+  host.SendCommand("startrecord", {{"conn", conn}, {"filename", shortRecording.path()}});
+  EXPECT_TRUE(host.RunUntil([&] { return shortRecording.Exists(); }));
   host.SendCommand("stoprecord", {{"conn", conn}});
   EXPECT_EQ(GetNumber(host.WaitForEvent("OnDownLoadProgressUpdate"), "progressnum"), 29402);
-  EXPECT_FALSE(glimpse.Exists());
+  EXPECT_FALSE(shortRecording.Exists());
 
-  const File picture("picture.png");
-  host.SendCommand("capturepicture", {{"conn", conn}, {"filename", picture.path()}});
+  const File snapshot("picture.png");
+  host.SendCommand("capturepicture", {{"conn", conn}, {"filename", snapshot.path()}});
   EXPECT_EQ(GetNumber(host.WaitForEvent("OnDownLoadProgressUpdate"), "progressnum"), 99999);
   std::optional<ImageFile> image;
   ASSERT_TRUE(host.RunUntil([&] {
-    if (picture.Exists()) image = LoadImageFile(picture.path());
+    if (snapshot.Exists()) image = LoadImageFile(snapshot.path());
     return image.has_value();
   }));
   EXPECT_TRUE(
@@ -216,23 +219,23 @@ TEST(Recordings, ContinueAfterAReconnectInAHiddenWindow) {
   BubbleCamera camera({.channels = {{test_devices::MakeClip(PaintNoise, WindowVideoOptions())}}});
   Host host({.size = kFourWindows});
   host.SendCommand("splitscreen", {{"mode", kNineWindowLayout}});
-  const std::string before = ShowLiveVideo(host, camera, kSixthWindow);
-  ASSERT_NE(before, "");
+  const std::string previousConn = ShowLiveVideo(host, camera, kSixthWindow);
+  ASSERT_NE(previousConn, "");
   host.SendCommand("splitscreen", {{"mode", kFourWindowLayout}});
   ASSERT_TRUE(host.WaitForPictures(2));
   camera.DropLinks();
   ASSERT_NE(host.WaitForEvent("OnDisconnected").text, "");
 
-  host.SendCommand("disconnect", {{"conn", before}});
+  host.SendCommand("disconnect", {{"conn", previousConn}});
   host.TakeEvents();
   host.SendCommand("connectvideo", ConnectArguments(camera, {{"winindex", kSixthWindow}}));
   const std::string conn = host.WaitForEvent("OnConnected").values.Get("conn").AsString();
-  const File film("hidden.mov");
-  host.SendCommand("startrecord", {{"conn", conn}, {"filename", film.path()}});
+  const File recording("hidden.mov");
+  host.SendCommand("startrecord", {{"conn", conn}, {"filename", recording.path()}});
   ASSERT_TRUE(host.RunUntil(
-      [&] { return film.Exists() && std::filesystem::file_size(film.path()) > 50'000; }));
+      [&] { return recording.Exists() && std::filesystem::file_size(recording.path()) > 50'000; }));
   host.SendCommand("stoprecord", {{"conn", conn}});
-  EXPECT_TRUE(host.RunUntil([&] { return film.ListStreams().starts_with("h264,"); }));
+  EXPECT_TRUE(host.RunUntil([&] { return recording.ListStreams().starts_with("h264,"); }));
 }
 
 // When the user enlarges a window, the page often switches to the camera's other stream. If this

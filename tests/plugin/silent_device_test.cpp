@@ -67,8 +67,8 @@ std::unique_ptr<Device> MakeDevice(const std::string& kind) {
   return std::make_unique<LinkDevice>();
 }
 
-double SecondsSince(base::Clock::time_point since) {
-  return std::chrono::duration<double>(base::Clock::now() - since).count();
+double SecondsSince(base::Clock::time_point start) {
+  return std::chrono::duration<double>(base::Clock::now() - start).count();
 }
 
 using Case = std::tuple<const char*, const char*>;
@@ -108,15 +108,15 @@ INSTANTIATE_TEST_SUITE_P(All, SilentDevice,
                          });
 
 TEST_P(SilentDevice, DelaysNeitherTheNextCameraNorTheBrowser) {
-  test_devices::BubbleCamera next;
+  test_devices::BubbleCamera nextCamera;
   host_.TakeEvents();
   const auto start = base::Clock::now();
   host_.SendCommand("disconnect", {{"conn", conn_}});
-  EXPECT_EQ(ShowLiveVideo(host_, next, 0), conn_);
+  EXPECT_EQ(ShowLiveVideo(host_, nextCamera, 0), conn_);
   EXPECT_LT(SecondsSince(start), 2 * kSlowness);
-  const auto end = base::Clock::now();
+  const auto destroyStart = base::Clock::now();
   host_.DestroyEmbed(0);
-  EXPECT_LT(SecondsSince(end), 0.5 * kSlowness);
+  EXPECT_LT(SecondsSince(destroyStart), 0.5 * kSlowness);
 }
 
 // The device accepts the connection but never answers. For port 10000, the plug-in uses the library

@@ -64,40 +64,41 @@ TEST(Sound, ComesFromOneCameraAtATime) {
   Host host({.size = kFourWindows});
   const std::string conn = ShowLiveVideo(host, low, 0);
   ASSERT_NE(ShowLiveVideo(host, high, 1), "");
-  const auto becomes = [&](const std::function<bool(const std::vector<int16_t>&)>& isIt) {
-    const auto deadline = base::Clock::now() + Host::kDefaultTimeout;
-    while (!isIt(loudspeaker.RecordSound(host))) {
-      if (base::Clock::now() > deadline) return false;
-    }
-    return true;
-  };
-  const auto tone = [](int hertz) {
-    return [hertz](const std::vector<int16_t>& heard) {
-      return test_support::ToneShare(heard.data(), heard.size(), kRate, hertz) > 0.5;
+  const auto waitForSound =
+      [&](const std::function<bool(const std::vector<int16_t>&)>& isExpected) {
+        const auto deadline = base::Clock::now() + Host::kDefaultTimeout;
+        while (!isExpected(loudspeaker.RecordSound(host))) {
+          if (base::Clock::now() > deadline) return false;
+        }
+        return true;
+      };
+  const auto hasTone = [](int hertz) {
+    return [hertz](const std::vector<int16_t>& samples) {
+      return test_support::ToneShare(samples.data(), samples.size(), kRate, hertz) > 0.5;
     };
   };
 
   host.SendCommand("openaudio", {{"conn", conn}});
-  EXPECT_TRUE(becomes(tone(400)));
+  EXPECT_TRUE(waitForSound(hasTone(400)));
   host.SendInputEvent({PP_INPUTEVENT_TYPE_MOUSEDOWN, PP_INPUTEVENT_MOUSEBUTTON_LEFT, {300, 50}});
-  EXPECT_TRUE(becomes(tone(1000)));
+  EXPECT_TRUE(waitForSound(hasTone(1000)));
   host.SendCommand("closeaudio");
-  EXPECT_TRUE(becomes([](const std::vector<int16_t>& heard) {
-    return std::ranges::all_of(heard, [](int16_t sample) { return sample == 0; });
+  EXPECT_TRUE(waitForSound([](const std::vector<int16_t>& samples) {
+    return std::ranges::all_of(samples, [](int16_t sample) { return sample == 0; });
   }));
 
   // A click selects the connection that is visible, even if the page has assigned an earlier
   // connection to the same window.
   ASSERT_NE(ShowLiveVideo(host, high, 0), "");
   host.SendInputEvent({PP_INPUTEVENT_TYPE_MOUSEDOWN, PP_INPUTEVENT_MOUSEBUTTON_LEFT, {50, 50}});
-  EXPECT_TRUE(becomes(tone(1000)));
+  EXPECT_TRUE(waitForSound(hasTone(1000)));
 
   // All embeds share the same loudspeaker.
   const int second = host.CreateEmbed();
   ASSERT_NE(ShowLiveVideo(host, low, 0, second), "");
   host.SendCommand("openaudio", {}, second);
-  EXPECT_TRUE(becomes([](const std::vector<int16_t>& heard) {
-    return test_support::ToneShare(heard.data(), heard.size(), kRate, 400) > 0.9;
+  EXPECT_TRUE(waitForSound([](const std::vector<int16_t>& samples) {
+    return test_support::ToneShare(samples.data(), samples.size(), kRate, 400) > 0.9;
   }));
 }
 

@@ -15,18 +15,18 @@
 
 namespace {
 
-std::atomic<int> costs = 0;
+std::atomic<int> costlyCalls = 0;
 
 template <class Function>
-Function Counted(Function, const char* name) {
-  costs++;
+Function CountCallAndFindOriginal(Function, const char* name) {
+  costlyCalls++;
   return reinterpret_cast<Function>(dlsym(RTLD_NEXT, name));
 }
 
 }  // namespace
 
 void* operator new(size_t size) {
-  costs++;
+  costlyCalls++;
   if (void* memory = std::malloc(size)) return memory;
   throw std::bad_alloc();
 }
@@ -39,22 +39,22 @@ void operator delete(void* memory, size_t) noexcept {
 
 extern "C" {
 void glBufferData(GLenum target, GLsizeiptr size, const void* data, GLenum usage) {
-  Counted(glBufferData, "glBufferData")(target, size, data, usage);
+  CountCallAndFindOriginal(glBufferData, "glBufferData")(target, size, data, usage);
 }
 void glCompileShader(GLuint shader) {
-  Counted(glCompileShader, "glCompileShader")(shader);
+  CountCallAndFindOriginal(glCompileShader, "glCompileShader")(shader);
 }
 void glTexImage2D(GLenum target, GLint level, GLint internalFormat, GLsizei width, GLsizei height,
                   GLint border, GLenum format, GLenum type, const void* pixels) {
-  Counted(glTexImage2D, "glTexImage2D")(target, level, internalFormat, width, height, border,
-                                        format, type, pixels);
+  CountCallAndFindOriginal(glTexImage2D, "glTexImage2D")(target, level, internalFormat, width,
+                                                         height, border, format, type, pixels);
 }
 }
 
 using DrawCostTest = SurfaceTest;
 
 TEST_F(DrawCostTest, DrawingWithNewTransformsAllocatesAndUploadsNothing) {
-  EXPECT_GT(costs, 0) << "nothing is counted";
+  EXPECT_GT(costlyCalls, 0) << "nothing is counted";
   const unsigned compass = CreateTexture(test_support::CompassPicture(256, 256));
   VertexObject fisheye(1.7f, 1);
   fisheye.SetWindow(&window_);
@@ -86,8 +86,8 @@ TEST_F(DrawCostTest, DrawingWithNewTransformsAllocatesAndUploadsNothing) {
     glFinish();
   };
   for (int turn = 0; turn < 3; turn++) draw(turn);  // the first draws may compile and allocate
-  costs = 0;
+  costlyCalls = 0;
   for (int turn = 3; turn < 6; turn++) draw(turn);
-  EXPECT_EQ(costs, 0);
+  EXPECT_EQ(costlyCalls, 0);
   glDeleteTextures(1, &compass);
 }

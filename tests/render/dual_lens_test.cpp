@@ -16,7 +16,7 @@ SharedDistortion LinearLens() {
   return std::make_shared<DistortionTable>(table);
 }
 
-MountedLens Mounted(const TestLens& lens) {
+MountedLens ToMountedLens(const TestLens& lens) {
   return {{lens.x, lens.y}, lens.radius, {lens.tilt, lens.pan, lens.roll}};
 }
 
@@ -34,7 +34,7 @@ class DualLensTest : public SurfaceTest {
     glDeleteTextures(1, &texture_);
     texture_ = CreateTexture(TwoLensPicture(lenses));
     surface_.SetTexture(texture_);
-    for (const int lens : {0, 1}) surface_.SetLens(lens, Mounted(lenses[lens]));
+    for (const int lens : {0, 1}) surface_.SetLens(lens, ToMountedLens(lenses[lens]));
   }
 
   Picture Draw(std::initializer_list<int> passes = {0, 1}) {
@@ -60,7 +60,7 @@ class StitchPassTest : public DualLensTest {
   StitchPassTest() {
     pass_.SetWindow(&window_);
     pass_.SetTexture(texture_);
-    for (const int lens : {0, 1}) pass_.SetLens(lens, Mounted(kLevelLenses[lens]));
+    for (const int lens : {0, 1}) pass_.SetLens(lens, ToMountedLens(kLevelLenses[lens]));
   }
 
   Picture DrawMap() {
@@ -78,7 +78,7 @@ class StitchPassTest : public DualLensTest {
   SphereStitch pass_;
 };
 
-const std::vector<int> kAround = {10, 110, 130, 230, 250, 350, 370, 470};
+const std::vector<int> kColumns = {10, 110, 130, 230, 250, 350, 370, 470};
 
 }  // namespace
 
@@ -91,12 +91,12 @@ TEST_F(DualLensTest, StitchedMapHasALevelHorizonForEachLensMounting) {
   const std::string expected = "RRGGBBYY rrggbbyy";
   for (const int vertexType : {VERTEX_TYPE_PANORAMA, VERTEX_TYPE_EXPAND}) {
     surface_.SetMode(vertexType == VERTEX_TYPE_EXPAND ? 1 : 2, vertexType);
-    EXPECT_EQ(ColourLetters(Draw(), kAround, {160, 80}, expected), expected);
+    EXPECT_EQ(ColourLetters(Draw(), kColumns, {160, 80}, expected), expected);
   }
   surface_.SetMode(2, VERTEX_TYPE_PANORAMA);
   for (const auto& lenses : kMountings) {
     Show(lenses);
-    EXPECT_EQ(ColourLetters(Draw(), kAround, {127, 113}, expected), expected)
+    EXPECT_EQ(ColourLetters(Draw(), kColumns, {127, 113}, expected), expected)
         << "tilt " << lenses[0].tilt << ", pan " << lenses[0].pan << ", roll " << lenses[0].roll;
   }
 }
@@ -153,27 +153,27 @@ TEST_F(DualLensTest, HalvesOfTheSphereMeetWithoutAVisibleEdge) {
     }
     const unsigned texture = CreateTexture(picture);
     surface_.SetTexture(texture);
-    for (const int lens : {0, 1}) surface_.SetLens(lens, Mounted(lenses[lens]));
+    for (const int lens : {0, 1}) surface_.SetLens(lens, ToMountedLens(lenses[lens]));
     surface_.SetMode(0, VERTEX_TYPE_HEMISPHERE);
     surface_.SetPosition({0, 0, 2});
-    int mixed = 0;
+    int mixedPixels = 0;
     for (const float turn : {0, 90, 180, 270}) {
       surface_.setRotate({0, turn, 0});
       const Picture view = Draw();
-      int darkest = 255, clear = 0, step = 0;
+      int darkest = 255, transparentPixels = 0, largestStep = 0;
       for (size_t i = 0; i < view.rgba.size(); i += 4) {
         if (i / 4 % view.width > 0) {
-          step = std::max(step, std::abs(view.rgba[i] - view.rgba[i - 4]));
+          largestStep = std::max(largestStep, std::abs(view.rgba[i] - view.rgba[i - 4]));
         }
         darkest = std::min<int>(darkest, view.rgba[i]);
-        mixed += view.rgba[i] > 110 && view.rgba[i] < 190;
-        clear += view.rgba[i + 3] != 255;
+        mixedPixels += view.rgba[i] > 110 && view.rgba[i] < 190;
+        transparentPixels += view.rgba[i + 3] != 255;
       }
       EXPECT_GE(darkest, 98) << turn;
-      EXPECT_EQ(clear, 0) << turn;
-      EXPECT_LT(step, 15) << turn;  // no visible edge between neighbouring pixels
+      EXPECT_EQ(transparentPixels, 0) << turn;
+      EXPECT_LT(largestStep, 15) << turn;  // no visible edge between neighbouring pixels
     }
-    EXPECT_GT(mixed, 4000);
+    EXPECT_GT(mixedPixels, 4000);
     glDeleteTextures(1, &texture);
   }
 }
@@ -189,19 +189,19 @@ TEST_F(DualLensTest, SettingsOfOneCameraDontAffectTheNext) {
     EXPECT_NE(Draw().rgba, first.rgba);
     window_.pictureWidth = 512;
     surface_.SetDistortion(LinearLens());
-    surface_.SetLens(0, Mounted(kLevelLenses[0]));
+    surface_.SetLens(0, ToMountedLens(kLevelLenses[0]));
     EXPECT_EQ(Draw().rgba, first.rgba);
   }
 }
 
 // The picture contains only the circle of lens 0. In single mode, both passes show this circle.
 TEST_F(DualLensTest, SingleModeShowsAPictureWithOneLensCircle) {
-  Picture left(256, 256);
-  const Picture both = test_support::TwoLensPicture();
+  Picture leftCircle(256, 256);
+  const Picture bothCircles = test_support::TwoLensPicture();
   for (int y = 0; y < 256; y++) {
-    std::copy_n(&both.rgba[4 * 512 * y], 4 * 256, &left.rgba[4 * 256 * y]);
+    std::copy_n(&bothCircles.rgba[4 * 512 * y], 4 * 256, &leftCircle.rgba[4 * 256 * y]);
   }
-  const unsigned texture = CreateTexture(left);
+  const unsigned texture = CreateTexture(leftCircle);
   window_.pictureWidth = 256;
   surface_.SetTexture(texture);
   surface_.SetLens(0, {{0, 0}, 0.9375f, {0, 0, 90}});
@@ -224,20 +224,22 @@ TEST_F(StitchPassTest, FindFishPixelAgreesWithTheStitchedMap) {
   SphereStitch2 lensCircles(1.5f, 2);
   lensCircles.SetWindow(&window_);
   for (const int lens : {0, 1}) {
-    pass_.SetLens(lens, Mounted(kLenses[lens]));
-    lensCircles.SetLens(lens, Mounted(kLenses[lens]));
+    pass_.SetLens(lens, ToMountedLens(kLenses[lens]));
+    lensCircles.SetLens(lens, ToMountedLens(kLenses[lens]));
   }
   const Picture picture = TwoLensPicture(kLenses);
   const Picture map = DrawMap();
   for (const int longitude : {-150, -100, -60, -20, 30, 70, 120, 170}) {
     for (const int latitude : {-50, -20, 20, 50}) {
       const int lens = std::abs(longitude) > 90;
-      const Vector2<float> at =
+      const Vector2<float> position =
           lensCircles.FindFishPixel(lens, latitude * kDegree, longitude * kDegree, 1);
-      const Colour there = picture.At(at.x * picture.width, at.y * picture.height);
-      const Colour shown = map.At(240 + longitude * 480 / 360, 120 - latitude * 240 / 180);
-      EXPECT_EQ(ColourLetter(there), ColourLetter(shown)) << longitude << ", " << latitude;
-      EXPECT_NE(ColourLetter(there), 'k') << longitude << ", " << latitude;
+      const Colour cameraColour =
+          picture.At(position.x * picture.width, position.y * picture.height);
+      const Colour mapColour = map.At(240 + longitude * 480 / 360, 120 - latitude * 240 / 180);
+      EXPECT_EQ(ColourLetter(cameraColour), ColourLetter(mapColour))
+          << longitude << ", " << latitude;
+      EXPECT_NE(ColourLetter(cameraColour), 'k') << longitude << ", " << latitude;
     }
   }
   EXPECT_EQ(lensCircles.FindFishPixel(2, 0, 0, 1), Vector2<float>{});
@@ -249,7 +251,7 @@ TEST_F(StitchPassTest, LensesFadeIntoEachOtherOverTheBlendingAngle) {
   const unsigned texture = CreateTexture(picture);
   pass_.SetTexture(texture);
   float middle = 0;
-  const auto grey = [&] {
+  const auto countGreyColumns = [&] {
     const Picture view = DrawMap();
     int count = 0, sum = 0;
     for (int x = 0; x < 480; x++) {
@@ -260,14 +262,14 @@ TEST_F(StitchPassTest, LensesFadeIntoEachOtherOverTheBlendingAngle) {
     middle = float(sum) / count;
     return count;
   };
-  EXPECT_NEAR(grey(), 2 * 8 * 480 / 360, 3);
+  EXPECT_NEAR(countGreyColumns(), 2 * 8 * 480 / 360, 3);
   EXPECT_NEAR(middle, 480 / 4 - 0.5f, 1);  // the fading is centred 90 degrees from the lens axis
   pass_.SetBlending(15);
-  EXPECT_NEAR(grey(), 2 * 15 * 480 / 360, 3);
+  EXPECT_NEAR(countGreyColumns(), 2 * 15 * 480 / 360, 3);
   pass_.SetBlending(0);
   // Without blending, only pixels directly at the two seams may be grey, because the map is scaled
   // when it is drawn.
-  EXPECT_LE(grey(), 4);
+  EXPECT_LE(countGreyColumns(), 4);
   glDeleteTextures(1, &texture);
 }
 

@@ -11,7 +11,7 @@
 
 namespace {
 
-const std::vector<int> kMiddles = {60, 180};
+const std::vector<int> kMiddleColumns = {60, 180};
 const std::vector<int> kMiddleRows = {180, 60};
 const std::string kQuarters = "RG BY";
 
@@ -29,7 +29,7 @@ class EffectsTest : public SurfaceTest {
   std::string Draw(ISurface& surface, int pass = 0) {
     Clear();
     surface.DrawSelf(pass);
-    return ColourLetters(context_.ReadPixels(), kMiddles, kMiddleRows, "");
+    return ColourLetters(context_.ReadPixels(), kMiddleColumns, kMiddleRows, "");
   }
 
   const unsigned quarters_ = CreateTexture(Quarters());
@@ -99,10 +99,10 @@ TEST_F(EffectsTest, BorderSurroundsThePictureInTheColourOfItsTexture) {
   const unsigned selected = CreateTexture(red), normal = CreateTexture(blue);
   NormalPlay quad(1, 1);
   quad.SetBorderColor(selected, normal);
-  for (const bool on : {false, true}) {
-    quad.SetSelected(on);
+  for (const bool isSelected : {false, true}) {
+    quad.SetSelected(isSelected);
     Draw(quad, kDrawSelectionMark);
-    EXPECT_EQ(BoundsOf(on ? 'R' : 'B', context_.ReadPixels()), (Bounds{59, 59, 180, 180}));
+    EXPECT_EQ(BoundsOf(isSelected ? 'R' : 'B', context_.ReadPixels()), (Bounds{59, 59, 180, 180}));
   }
   glDeleteTextures(1, &selected);
   glDeleteTextures(1, &normal);
@@ -157,18 +157,18 @@ void main() { gl_FragColor = vec4(c, 0.0, 1.0); })";
   FilterBase filter(kVertexShader, kFragmentShader, 1);
   // Returns which fraction of the picture's width appears between the columns 10 and 230 of the
   // view, and which fraction of its height between the rows 10 and 230.
-  const auto seen = [&](float scale) {
+  const auto measureVisiblePart = [&](float scale) {
     filter.SetScale({scale, 1, 1});
     filter.DrawSelf(0);
     const Picture view = context_.ReadPixels();
     return std::pair{(view.At(230, 120).red - view.At(10, 120).red) / 255.0,
                      std::abs(view.At(120, 230).green - view.At(120, 10).green) / 255.0};
   };
-  const auto [width, height] = seen(1);
-  const auto [narrowWidth, narrowHeight] = seen(2);
-  const double part = std::tan(15 * kDegree) / std::tan(30 * kDegree);
-  EXPECT_NEAR(narrowWidth, width * part, 0.02);
-  EXPECT_NEAR(narrowHeight, height * part, 0.02);
+  const auto [width, height] = measureVisiblePart(1);
+  const auto [narrowWidth, narrowHeight] = measureVisiblePart(2);
+  const double ratio = std::tan(15 * kDegree) / std::tan(30 * kDegree);
+  EXPECT_NEAR(narrowWidth, width * ratio, 0.02);
+  EXPECT_NEAR(narrowHeight, height * ratio, 0.02);
 
   NormalPlay quad(1, 1);
   quad.SetTexture(quarters_);
@@ -202,7 +202,7 @@ TEST_F(EffectsTest, RippleShowsThePicture) {
 TEST_F(EffectsTest, SpheresShowLoadingRingOutlineFramesAndBorder) {
   Picture blue(1, 1);
   blue.Fill(0, 0, 1, 1, {0, 0, 255});
-  const unsigned colour = CreateTexture(blue);
+  const unsigned blueTexture = CreateTexture(blue);
   worldmap_sphere worldMap(1.5f, 1);
   SphereStitch2 lensCircles(1.5f, 1);
   lensCircles.SetDistortion(
@@ -210,7 +210,7 @@ TEST_F(EffectsTest, SpheresShowLoadingRingOutlineFramesAndBorder) {
   ExpandFrameDraw frame(10, 60, 90, 180);
   for (BaseScreen* screen : std::initializer_list<BaseScreen*>{&worldMap, &lensCircles}) {
     const auto isLit = [&](int x, int y) { return context_.ReadPixels().At(x, y).red > 0; };
-    screen->SetBorderColor(0, colour);
+    screen->SetBorderColor(0, blueTexture);
     screen->AddFrame(&frame);
     Draw(*screen, kDrawSelectionMark);
     EXPECT_EQ(BoundsOf('B', context_.ReadPixels()), (Bounds{0, 0, 239, 239}));
@@ -222,7 +222,7 @@ TEST_F(EffectsTest, SpheresShowLoadingRingOutlineFramesAndBorder) {
     EXPECT_EQ(BoundsOf('R', context_.ReadPixels()).left, 59);
     EXPECT_TRUE(isLit(106, 120) || isLit(134, 120));
   }
-  glDeleteTextures(1, &colour);
+  glDeleteTextures(1, &blueTexture);
 }
 
 TEST_F(EffectsTest, VideoViewShowsItsDecorationsWhenTheyAreTurnedOn) {

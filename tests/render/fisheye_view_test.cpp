@@ -6,14 +6,14 @@
 
 namespace {
 
-const Transform kSolid = {{0, 0, -6}, {1, 1, 1}, {30, 180, 0}};
+const Transform kSolidTransform = {{0, 0, -6}, {1, 1, 1}, {30, 180, 0}};
 
 struct View {
   const char* name;
   VertexType type;
-  Transform place;
+  Transform transform;
   // The expected colours where x and y are 24, 72, 108, 168 or 216, row by row from the top.
-  const char* pixels;
+  const char* expected;
 };
 
 const View kHemisphere{"hemisphere", VERTEX_TYPE_HEMISPHERE, {}, "krrgk rr.gg b.B.y bb.yy kbbyk"};
@@ -21,26 +21,27 @@ const View kTilted{"tilted hemisphere",
                    VERTEX_TYPE_HEMISPHERE,
                    {{}, {0.85f, 0.85f, 0.85f}, {60, 0, 0}},
                    "kkkkk kkkkk .rrg. b.R.y kb.yk"};
-const View kAhead{"small view ahead",
-                  VERTEX_TYPE_HEMISPHERE,
-                  {{0, 0, 3}, {1, 1, 1}, {60, 0, 0}},
-                  "rrrgg rrrgg rrrgg rrrgg .RRG."};
-const View kQuarterOn{"small view a quarter on",
+const View kSmallView{"small view",
                       VERTEX_TYPE_HEMISPHERE,
-                      {{0, 0, 3}, {1, 1, 1}, {60, 0, -90}},
-                      "gggyy gggyy gggyy gggyy .GGY."};
+                      {{0, 0, 3}, {1, 1, 1}, {60, 0, 0}},
+                      "rrrgg rrrgg rrrgg rrrgg .RRG."};
+const View kRotatedSmallView{"small view, rotated",
+                             VERTEX_TYPE_HEMISPHERE,
+                             {{0, 0, 3}, {1, 1, 1}, {60, 0, -90}},
+                             "gggyy gggyy gggyy gggyy .GGY."};
 const View kPanorama{"panorama", VERTEX_TYPE_PANORAMA, {}, "rggyb rggyb rggyb .ggy. RGGYB"};
-const View kCylinder{"cylinder", VERTEX_TYPE_CYLINDER, kSolid, "kbbrk .bbr. .yyg. .yyg. kYYGk"};
+const View kCylinder{"cylinder", VERTEX_TYPE_CYLINDER, kSolidTransform,
+                     "kbbrk .bbr. .yyg. .yyg. kYYGk"};
 const View kExpanded{"expanded", VERTEX_TYPE_EXPAND, {}, "rrrgg r.R.g bBBYy b.B.y bbbyy"};
 const View kPlain{"plain", VERTEX_TYPE_NORMAL, {}, "m.r.m .rRg. bBBYy .bBy. m.b.m"};
 const View kSphere{"sphere", VERTEX_TYPE_SPHERE, {}, "rrrgg r.R.g bBBYy b.B.y bbbyy"};
-const View kCone{"cone", VERTEX_TYPE_CONE, kSolid, "kbbrk ..B.. .yyg. .YYG. kYYGk"};
+const View kCone{"cone", VERTEX_TYPE_CONE, kSolidTransform, "kbbrk ..B.. .yyg. .YYG. kYYGk"};
 
-void Place(VertexObject& surface, const View& view) {
+void ApplyView(VertexObject& surface, const View& view) {
   surface.SwitchMode(view.type);
-  surface.SetPosition(view.place.position);
-  surface.SetScale(view.place.scale);
-  surface.setRotate(view.place.rotation);
+  surface.SetPosition(view.transform.position);
+  surface.SetScale(view.transform.scale);
+  surface.setRotate(view.transform.rotation);
 }
 
 class FisheyeViewTest : public SurfaceTest {
@@ -70,11 +71,12 @@ class WideFisheyeViewTest : public SurfaceTest {
 }  // namespace
 
 TEST_F(FisheyeViewTest, EachProjectionShowsThePictureInTheRightPlace) {
-  for (const View& view : {kHemisphere, kTilted, kAhead, kQuarterOn, kPanorama, kCylinder,
-                           kExpanded, kPlain, kSphere, kCone}) {
-    Place(surface_, view);
-    EXPECT_EQ(ColourLetters(Draw(), {24, 72, 108, 168, 216}, {216, 168, 108, 72, 24}, view.pixels),
-              view.pixels)
+  for (const View& view : {kHemisphere, kTilted, kSmallView, kRotatedSmallView, kPanorama,
+                           kCylinder, kExpanded, kPlain, kSphere, kCone}) {
+    ApplyView(surface_, view);
+    EXPECT_EQ(
+        ColourLetters(Draw(), {24, 72, 108, 168, 216}, {216, 168, 108, 72, 24}, view.expected),
+        view.expected)
         << view.name;
   }
 }
@@ -92,12 +94,12 @@ TEST_F(WideFisheyeViewTest, WidePicturesAreNotDistortedInWideViews) {
   surface.SetTexture(compass);
   surface.SetFishEyeParameter(256, 128, 120);
   for (const View& view : kWideViews) {
-    Place(surface, view);
+    ApplyView(surface, view);
     Clear();
     DrawBothSides(surface);
     EXPECT_EQ(ColourLetters(context_.ReadPixels(), {48, 144, 216, 336, 432},
-                            {216, 168, 108, 72, 24}, view.pixels),
-              view.pixels)
+                            {216, 168, 108, 72, 24}, view.expected),
+              view.expected)
         << view.name;
   }
   glDeleteTextures(1, &compass);
@@ -107,8 +109,8 @@ TEST_F(FisheyeViewTest, ViewsFollowPictureRotationDiameterAndLensCircle) {
   const struct {
     const char* name;
     VertexType type;
-    Transform place;
-    float turn, diameter, viewAngle;
+    Transform transform;
+    float pictureRotation, diameter, viewAngle;
     Vector3<float> lens;  // centre (x, y) and radius of the lens circle
     std::string expected;
   } kTurned[] = {
@@ -122,7 +124,7 @@ TEST_F(FisheyeViewTest, ViewsFollowPictureRotationDiameterAndLensCircle) {
        "gggg. rg.yy r...y rr.by rbbb."},
       {"wide cylinder",
        VERTEX_TYPE_CYLINDER,
-       kSolid,
+       kSolidTransform,
        1,
        2.5f,
        60,
@@ -130,7 +132,7 @@ TEST_F(FisheyeViewTest, ViewsFollowPictureRotationDiameterAndLensCircle) {
        "kkkkk kkkkk byyy. byyy. BYYY."},
       {"wide cone",
        VERTEX_TYPE_CONE,
-       kSolid,
+       kSolidTransform,
        1,
        2.5f,
        60,
@@ -148,8 +150,8 @@ TEST_F(FisheyeViewTest, ViewsFollowPictureRotationDiameterAndLensCircle) {
   for (const auto& view : kTurned) {
     window_.viewAngle = view.viewAngle;
     surface_.SetFishEyeParameter(view.lens.x, view.lens.y, view.lens.z);
-    Place(surface_, {view.name, view.type, view.place, ""});
-    surface_.SetPictureRotation(view.turn);
+    ApplyView(surface_, {view.name, view.type, view.transform, ""});
+    surface_.SetPictureRotation(view.pictureRotation);
     surface_.SetCylinderDiameter(view.diameter);
     EXPECT_EQ(
         ColourLetters(Draw(), {24, 72, 108, 168, 216}, {216, 168, 108, 72, 24}, view.expected),
@@ -160,12 +162,12 @@ TEST_F(FisheyeViewTest, ViewsFollowPictureRotationDiameterAndLensCircle) {
 
 TEST_F(FisheyeViewTest, CylinderConeAndPanoramaHaveTheRightHeights) {
   const View kProfiles[] = {
-      {"cylinder", VERTEX_TYPE_CYLINDER, kSolid, "k0 Y3 y47 b143 k237"},
-      {"cone", VERTEX_TYPE_CONE, kSolid, "k0 Y3 y83 B143 b177 k237"},
+      {"cylinder", VERTEX_TYPE_CYLINDER, kSolidTransform, "k0 Y3 y47 b143 k237"},
+      {"cone", VERTEX_TYPE_CONE, kSolidTransform, "k0 Y3 y83 B143 b177 k237"},
       {"panorama", VERTEX_TYPE_PANORAMA, {{}, {0.7f, 0.7f, 0.7f}, {}}, "k0 G22 g83 k218"}};
   for (const View& view : kProfiles) {
-    Place(surface_, view);
-    EXPECT_EQ(ColourRunsInColumn(Draw(), 100), view.pixels) << view.name;
+    ApplyView(surface_, view);
+    EXPECT_EQ(ColourRunsInColumn(Draw(), 100), view.expected) << view.name;
   }
 }
 
@@ -184,7 +186,7 @@ TEST_F(FisheyeViewTest, PanoramaReachesDownTo20DegreesFromTheLensAxis) {
   }
   const unsigned texture = CreateTexture(rings);
   surface_.SetTexture(texture);
-  Place(surface_, {"", VERTEX_TYPE_PANORAMA, {{}, {0.7f, 0.7f, 0.7f}, {}}, ""});
+  ApplyView(surface_, {"", VERTEX_TYPE_PANORAMA, {{}, {0.7f, 0.7f, 0.7f}, {}}, ""});
   EXPECT_EQ(ColourRunsInColumn(Draw(), 100), "k0 R22 B30 G45 k218");
   glDeleteTextures(1, &texture);
 }
@@ -192,20 +194,20 @@ TEST_F(FisheyeViewTest, PanoramaReachesDownTo20DegreesFromTheLensAxis) {
 TEST_F(FisheyeViewTest, AnimatedChangeStartsAtTheOldViewAndEndsAtTheNew) {
   for (const float viewAngle : {60, 90}) {
     window_.viewAngle = viewAngle;
-    for (const View& to : {kHemisphere, kPanorama, kCylinder, kExpanded, kCone}) {
-      Place(surface_, to);
+    for (const View& target : {kHemisphere, kPanorama, kCylinder, kExpanded, kCone}) {
+      ApplyView(surface_, target);
       const Picture end = Draw();
-      Place(surface_, kTilted);
+      ApplyView(surface_, kTilted);
       const Picture start = Draw();
-      surface_.SetChangePSR(to.place, 0, 1);
-      surface_.SetChangeAnimation(true, 0, 60, to.type);
-      EXPECT_EQ(Draw().rgba, start.rgba) << to.name;
-      surface_.SetChangeAnimation(true, 30, 60, to.type);
+      surface_.SetChangePSR(target.transform, 0, 1);
+      surface_.SetChangeAnimation(true, 0, 60, target.type);
+      EXPECT_EQ(Draw().rgba, start.rgba) << target.name;
+      surface_.SetChangeAnimation(true, 30, 60, target.type);
       const Picture between = Draw();
-      EXPECT_NE(between.rgba, start.rgba) << to.name;
-      EXPECT_NE(between.rgba, end.rgba) << to.name;
-      surface_.SetChangeAnimation(true, 60, 60, to.type);
-      EXPECT_EQ(Draw().rgba, end.rgba) << to.name;
+      EXPECT_NE(between.rgba, start.rgba) << target.name;
+      EXPECT_NE(between.rgba, end.rgba) << target.name;
+      surface_.SetChangeAnimation(true, 60, 60, target.type);
+      EXPECT_EQ(Draw().rgba, end.rgba) << target.name;
       surface_.SetChangeAnimation(false, 0, 100, 0);
     }
   }
@@ -213,12 +215,12 @@ TEST_F(FisheyeViewTest, AnimatedChangeStartsAtTheOldViewAndEndsAtTheNew) {
 
 TEST_F(FisheyeViewTest, OnlyThePlainViewIsDrawnWithoutLensCircleOrPicture) {
   const Picture black(240, 240);
-  Place(surface_, kPlain);
+  ApplyView(surface_, kPlain);
   const Picture shown = Draw();
 
   surface_.SetFishEyeParameter(128, 128, 0);
   EXPECT_EQ(Draw().rgba, shown.rgba);
-  Place(surface_, kHemisphere);
+  ApplyView(surface_, kHemisphere);
   EXPECT_EQ(Draw().rgba, black.rgba);
   surface_.DrawSelf(kDrawSelectionMark);
   EXPECT_EQ(context_.ReadPixels().rgba, black.rgba);
@@ -226,12 +228,12 @@ TEST_F(FisheyeViewTest, OnlyThePlainViewIsDrawnWithoutLensCircleOrPicture) {
   surface_.SetFishEyeParameter(128, 128, 120);
   window_.pictureWidth = window_.pictureHeight = 0;
   EXPECT_EQ(Draw().rgba, black.rgba);
-  Place(surface_, kPlain);
+  ApplyView(surface_, kPlain);
   EXPECT_EQ(Draw().rgba, shown.rgba);
 }
 
 TEST_F(FisheyeViewTest, GridAndSelectionMarkAreDrawnOverThePicture) {
-  Place(surface_, kPlain);
+  ApplyView(surface_, kPlain);
   surface_.EnableGrid(true);
   Clear();
   surface_.DrawSelf(kDrawSelectionMark);

@@ -34,7 +34,7 @@ TEST_F(MapViewTest, EachProjectionShowsTheMapInTheRightPlace) {
   surface.SetTexture(map_);
   const struct {
     int type;
-    Transform place;
+    Transform transform;
     std::string expected;
   } kViews[] = {
       {VERTEX_TYPE_PANORAMA, {}, "RGGBY RGGBY rggby rggby rggby"},
@@ -42,10 +42,10 @@ TEST_F(MapViewTest, EachProjectionShowsTheMapInTheRightPlace) {
       {VERTEX_TYPE_NORMAL, {}, "kkkkk kkkkk kkkkk kkkkk kkkkk"},
       {VERTEX_TYPE_CYLINDER, {{0, 0, -6}, {1, 1, 1}, {-30, 0, 0}}, "kRRYk .R.Y. .GGB. .g.b. kggbk"},
   };
-  for (const auto& [type, place, expected] : kViews) {
+  for (const auto& [type, transform, expected] : kViews) {
     surface.SwitchMode(type);
-    surface.SetPosition(place.position);
-    surface.setRotate(place.rotation);
+    surface.SetPosition(transform.position);
+    surface.setRotate(transform.rotation);
     Clear();
     glEnable(GL_CULL_FACE);
     for (const GLenum side : {GL_FRONT, GL_BACK}) {
@@ -78,15 +78,15 @@ TEST_F(MapViewTest, WorldMapSurroundsTheEye) {
   surface.SetWindow(&window_);
   surface.SetTexture(map_);
   const struct {
-    float turn;
+    float rotation;
     std::string expected;
-  } kTurns[] = {{0, "RG rg"}, {45, "RR rr"}, {90, "YR yr"}};
-  for (const auto& [turn, expected] : kTurns) {
-    surface.setRotate({0, turn, 0});
+  } kRotations[] = {{0, "RG rg"}, {45, "RR rr"}, {90, "YR yr"}};
+  for (const auto& [rotation, expected] : kRotations) {
+    surface.setRotate({0, rotation, 0});
     Clear();
     surface.DrawSelf(0);
     EXPECT_EQ(ColourLetters(context_.ReadPixels(), {60, 180}, {180, 60}, expected), expected)
-        << turn;
+        << rotation;
   }
 }
 
@@ -116,17 +116,17 @@ TEST_F(MapViewTest, WorldMapShows90DegreesWithoutAWindow) {
   worldmap_sphere surface(1.5f, 1);
   surface.SetTexture(map_);
   surface.DrawSelf(0);
-  const Picture alone = context_.ReadPixels();
+  const Picture withoutWindow = context_.ReadPixels();
   window_.viewAngle = 90;
   surface.SetWindow(&window_);
   Clear();
   surface.DrawSelf(0);
-  EXPECT_EQ(context_.ReadPixels().rgba, alone.rgba);
+  EXPECT_EQ(context_.ReadPixels().rgba, withoutWindow.rgba);
 
   surface.setZoom(3);  // moves the eye back from the sphere's centre
   surface.DrawSelf(0);
-  EXPECT_NE(context_.ReadPixels().rgba, alone.rgba);
+  EXPECT_NE(context_.ReadPixels().rgba, withoutWindow.rgba);
   surface.setZoom(4);
   surface.DrawSelf(0);
-  EXPECT_EQ(context_.ReadPixels().rgba, alone.rgba);
+  EXPECT_EQ(context_.ReadPixels().rgba, withoutWindow.rgba);
 }

@@ -83,10 +83,10 @@ TEST(MatrixTest, LookAtPutsTheTargetAheadAndTheUpDirectionAbove) {
     const MXVec3 eye = {1, 1, 2};
     MXMatrix4 view;
     mxLookAt(&view, eye, target, {0, 1, 0});
-    const Vector3<float> seen = Apply(view, target);
-    EXPECT_NEAR(seen.x, 0, 1e-5);
-    EXPECT_NEAR(seen.y, 0, 1e-5);
-    EXPECT_NEAR(seen.z, -mxVectorLength(target - eye), 1e-5);
+    const Vector3<float> transformed = Apply(view, target);
+    EXPECT_NEAR(transformed.x, 0, 1e-5);
+    EXPECT_NEAR(transformed.y, 0, 1e-5);
+    EXPECT_NEAR(transformed.z, -mxVectorLength(target - eye), 1e-5);
     EXPECT_GT(Apply(view, target + MXVec3{0, 1, 0}).y, 0);
     EXPECT_NEAR(Apply(view, target + MXVec3{0, 1, 0}).x, 0, 1e-5);
   }
@@ -107,9 +107,9 @@ TEST(VectorTest, VectorFunctionsReturnTheRightValues) {
   EXPECT_FLOAT_EQ(mxVectorLength(v), 7);
   v.Normalize();
   EXPECT_NEAR(mxVectorLength(v), 1, 1e-6);
-  MXVec3 none;
-  mxVectorNormalize(&none);
-  EXPECT_EQ(none, MXVec3{});
+  MXVec3 zero;
+  mxVectorNormalize(&zero);
+  EXPECT_EQ(zero, MXVec3{});
 
   Vector2<float> flat = {3, 4};
   EXPECT_EQ(flat.LengthSquared(), 25);

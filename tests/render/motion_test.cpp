@@ -28,8 +28,8 @@ class MotionTest : public SurfaceTest, public testing::WithParamInterface<bool> 
                             float right, float bottom, float, float) {
       auto& test = *static_cast<MotionTest*>(user);
       test.reports_.push_back({slot, window, lost, {left, top, right, bottom}});
-      test.reporter_ = std::this_thread::get_id();
-      return test.answer_;
+      test.callbackThread_ = std::this_thread::get_id();
+      return test.callbackResult_;
     };
     EXPECT_TRUE(GetParam() || tracker_->InitFBO());
   }
@@ -57,8 +57,8 @@ class MotionTest : public SurfaceTest, public testing::WithParamInterface<bool> 
 
   std::unique_ptr<GPUMotionTracking> tracker_ = MakeTracker();
   std::vector<Report> reports_;
-  std::thread::id reporter_;
-  int answer_ = 3;
+  std::thread::id callbackThread_;
+  int callbackResult_ = 3;
 };
 
 }  // namespace
@@ -66,7 +66,7 @@ class MotionTest : public SurfaceTest, public testing::WithParamInterface<bool> 
 TEST_P(MotionTest, MovingObjectIsReportedUntilItIsLost) {
   EXPECT_EQ(Show(0), std::vector<Report>{});
   EXPECT_EQ(Show(0, 105, 55, 40), (std::vector<Report>{{-1, 0, false, {7, 36, 17, 46}}}));
-  EXPECT_EQ(reporter_ == std::this_thread::get_id(), !GetParam());
+  EXPECT_EQ(callbackThread_ == std::this_thread::get_id(), !GetParam());
   // The picture has changed both at the block's old and at its new position. One box contains both.
   EXPECT_EQ(Show(0, 125, 55, 40), (std::vector<Report>{{3, 0, false, {8, 36, 18, 46}}}));
   for (int i = 0; i < 85; i++) ASSERT_EQ(Show(0, 125, 55, 40), std::vector<Report>{});
@@ -100,7 +100,7 @@ TEST_P(MotionTest, SmallChangesAndRefusedBoxesAreNotTracked) {
   // than 10 blocks have changed. This square changes only 9 blocks.
   EXPECT_EQ(Show(0, 105, 55, 30), std::vector<Report>{});
   Show(0);
-  answer_ = -1;
+  callbackResult_ = -1;
   EXPECT_EQ(Show(0, 105, 55, 40).size(), 1u);
   EXPECT_EQ(Show(0, 0, 0, 0), (std::vector<Report>{{-1, 0, false, {7, 36, 17, 46}}}));
 }
@@ -137,15 +137,15 @@ TEST(MotionPictureTest, PicturesInTexturesAreTracked) {
     return ++*static_cast<int*>(user);
   };
   ASSERT_TRUE(tracker.InitFBO());
-  const std::vector<uint8_t> colour(50 * 50, 128);
-  std::vector<uint8_t> bright(100 * 100, 16);
+  const std::vector<uint8_t> chroma(50 * 50, 128);
+  std::vector<uint8_t> luma(100 * 100, 16);
   gl::PlanarTexture planes;
-  for (const int reported : {0, 1}) {
-    planes.Load({100, 100, {bright.data(), colour.data(), colour.data()}});
+  for (const int expectedReports : {0, 1}) {
+    planes.Load({100, 100, {luma.data(), chroma.data(), chroma.data()}});
     tracker.LoadTexture(planes.picture(), 0);
     tracker.RenderFBO(0);
-    EXPECT_EQ(reports, reported);
-    std::fill_n(bright.begin() + 2000, 800, uint8_t{235});
+    EXPECT_EQ(reports, expectedReports);
+    std::fill_n(luma.begin() + 2000, 800, uint8_t{235});
   }
 }
 

@@ -29,10 +29,10 @@ TEST_F(OverlaysTest, SelectionBoxCoversTheOutermostPixelsOfAnyViewport) {
     const Picture view = Draw(box);
     for (int y = 0; y < size; y++) {
       for (int x = 0; x < size; x++) {
-        const bool ring = x == 0 || y == 0 || x == size - 1 || y == size - 1;
+        const bool isBorder = x == 0 || y == 0 || x == size - 1 || y == size - 1;
         const Colour colour = view.At(x, view.height - 1 - y);
-        ASSERT_EQ(colour.red, ring ? 240 : 0) << x << ", " << y;
-        ASSERT_EQ(colour.green, ring ? 80 : 0) << x << ", " << y;
+        ASSERT_EQ(colour.red, isBorder ? 240 : 0) << x << ", " << y;
+        ASSERT_EQ(colour.green, isBorder ? 80 : 0) << x << ", " << y;
       }
     }
   }
@@ -62,8 +62,8 @@ TEST_F(OverlaysTest, OutlineSidesCrossWhenTheViewReachesOverThePole) {
 TEST_F(OverlaysTest, OutlineAcceptsAnEndBeforeItsStart) {
   SixFrameDraw frame(1.7f, 0, 30, 0, 60, 1);
   frame.UpdatePosition(10, 50, 36.35f, 23.65f);
-  const Picture line = Draw(frame);
-  EXPECT_GT(BoundsOf('R', line).top, 0);
+  const Picture view = Draw(frame);
+  EXPECT_GT(BoundsOf('R', view).top, 0);
   frame.UpdatePosition(10, 50, 0, 1e30f);
   Draw(frame);
 }

@@ -17,8 +17,8 @@ struct Yuv {
 // colour, so that it would be noticed.
 class Planes {
  public:
-  Planes(int width, int height, int stride, bool shared, const Yuv (&quarters)[4])
-      : width_(width), height_(height), stride_(stride), shared_(shared) {
+  Planes(int width, int height, int stride, bool isInterleaved, const Yuv (&quarters)[4])
+      : width_(width), height_(height), stride_(stride), isInterleaved_(isInterleaved) {
     planes_[0].assign(stride * height, 255);
     for (int i : {1, 2}) planes_[i].assign(stride * height, 0);
     for (int row = 0; row < height; row++) {
@@ -26,25 +26,26 @@ class Planes {
         const auto& [y, u, v] = quarters[column * 2 / width + row * 2 / height * 2];
         planes_[0][row * stride + column] = y;
         if (row % 2 || column % 2) continue;
-        const int at = row / 2 * (shared ? stride : stride / 2) + (shared ? column : column / 2);
-        planes_[1][at] = u;
-        planes_[shared ? 1 : 2][at + shared] = v;
+        const int index =
+            row / 2 * (isInterleaved ? stride : stride / 2) + (isInterleaved ? column : column / 2);
+        planes_[1][index] = u;
+        planes_[isInterleaved ? 1 : 2][index + isInterleaved] = v;
       }
     }
   }
 
-  gl::PicturePlanes Get(gl::YuvColourSpace colours = {}) const {
-    const int colourStride = shared_ ? stride_ : stride_ / 2;
+  gl::PicturePlanes Get(gl::YuvColourSpace colourSpace = {}) const {
+    const int chromaStride = isInterleaved_ ? stride_ : stride_ / 2;
     return {width_,
             height_,
-            {planes_[0].data(), planes_[1].data(), shared_ ? nullptr : planes_[2].data()},
-            {stride_, colourStride},
-            colours};
+            {planes_[0].data(), planes_[1].data(), isInterleaved_ ? nullptr : planes_[2].data()},
+            {stride_, chromaStride},
+            colourSpace};
   }
 
  private:
   const int width_, height_, stride_;
-  const bool shared_;
+  const bool isInterleaved_;
   std::vector<uint8_t> planes_[3];
 };
 
@@ -86,7 +87,7 @@ test_support::FfmpegHandle<AVFrame> DecodedFrame() {
 TEST_F(PlanarPictureTest, EachColourSpaceIsConvertedCorrectly) {
   const struct {
     const char* name;
-    gl::YuvColourSpace colours;
+    gl::YuvColourSpace colourSpace;
     Yuv quarters[4];
   } kStreams[] = {
       {"BT.601", {}, {kRed, kGreen, kBlue, kYellow}},
@@ -98,21 +99,22 @@ TEST_F(PlanarPictureTest, EachColourSpaceIsConvertedCorrectly) {
        {{63, 102, 240}, {173, 42, 26}, {32, 240, 118}, {219, 16, 138}}},
   };
   NormalPlay quad(2, 1);
-  for (const auto& [name, colours, quarters] : kStreams) {
-    for (const bool shared : {false, true}) {
-      quad.LoadTexture(Planes(64, 64, 64, shared, quarters).Get(colours));
-      EXPECT_EQ(ColourLetters(Draw(quad), {30, 210}, {210, 30}, ""), "RG BY") << name << shared;
+  for (const auto& [name, colourSpace, quarters] : kStreams) {
+    for (const bool isInterleaved : {false, true}) {
+      quad.LoadTexture(Planes(64, 64, 64, isInterleaved, quarters).Get(colourSpace));
+      EXPECT_EQ(ColourLetters(Draw(quad), {30, 210}, {210, 30}, ""), "RG BY")
+          << name << isInterleaved;
     }
   }
 }
 
 TEST_F(PlanarPictureTest, PaddingIsInvisibleEvenForOddSizes) {
   NormalPlay quad(2, 1);
-  for (const bool shared : {false, true}) {
-    quad.LoadTexture(Planes(15, 13, 32, shared, {kRed, kRed, kRed, kRed}).Get());
+  for (const bool isInterleaved : {false, true}) {
+    quad.LoadTexture(Planes(15, 13, 32, isInterleaved, {kRed, kRed, kRed, kRed}).Get());
     const Picture view = Draw(quad);
-    EXPECT_EQ(BoundsOf('R', view), (Bounds{1, 1, 238, 238})) << shared;
-    EXPECT_EQ(ColourRunsInColumn(view, 238), "k0 R1 k239") << shared;
+    EXPECT_EQ(BoundsOf('R', view), (Bounds{1, 1, 238, 238})) << isInterleaved;
+    EXPECT_EQ(ColourRunsInColumn(view, 238), "k0 R1 k239") << isInterleaved;
   }
 }
 
@@ -133,22 +135,22 @@ TEST_F(PlanarPictureTest, LooksTheSameAsThePictureConvertedOnTheCpu) {
     return std::max(
         {std::abs(a.red - b.red), std::abs(a.green - b.green), std::abs(a.blue - b.blue)});
   };
-  int compared = 0, worst = 0;
+  int compared = 0, largestDifference = 0;
   for (int y = 4; y < 236; y++) {
     for (int x = 4; x < 236; x++) {
-      const Colour here = converted.At(x, y);
-      bool edge = false;
+      const Colour colour = converted.At(x, y);
+      bool isNearEdge = false;
       for (const int step : {-4, -2, 2, 4}) {
-        edge |= difference(here, converted.At(x + step, y)) > 2;
-        edge |= difference(here, converted.At(x, y + step)) > 2;
+        isNearEdge |= difference(colour, converted.At(x + step, y)) > 2;
+        isNearEdge |= difference(colour, converted.At(x, y + step)) > 2;
       }
-      if (edge) continue;
+      if (isNearEdge) continue;
       compared++;
-      worst = std::max(worst, difference(here, planar.At(x, y)));
+      largestDifference = std::max(largestDifference, difference(colour, planar.At(x, y)));
     }
   }
   EXPECT_GT(compared, 20'000);
-  EXPECT_LE(worst, 2);
+  EXPECT_LE(largestDifference, 2);
 }
 
 TEST_F(PlanarPictureTest, EverySurfaceCanShowPlanarPictures) {

@@ -13,13 +13,13 @@ namespace {
 
 constexpr int kFisheyeSize = 1024;
 
-struct Shown {
+struct View {
   const char* name;
   VertexType type;
-  Transform place;
+  Transform transform;
 };
 
-const Shown kFisheyeViews[] = {
+const View kFisheyeViews[] = {
     {"hemisphere", VERTEX_TYPE_HEMISPHERE, {}},
     {"hemisphere-small-view", VERTEX_TYPE_HEMISPHERE, {{0, 0, 3}, {1, 1, 1}, {60, 0, 0}}},
     {"panorama", VERTEX_TYPE_PANORAMA, {}},
@@ -30,7 +30,7 @@ const Shown kFisheyeViews[] = {
     {"cone", VERTEX_TYPE_CONE, {{0, 0, -6}, {1, 1, 1}, {30, 180, 0}}},
 };
 
-const Shown kMapViews[] = {
+const View kMapViews[] = {
     {"map-panorama", VERTEX_TYPE_PANORAMA, {}},
     {"map-cylinder", VERTEX_TYPE_CYLINDER, {{0, 0, -6}, {1, 1, 1}, {-30, 0, 0}}},
     {"map-expanded", VERTEX_TYPE_EXPAND, {}},
@@ -48,18 +48,19 @@ int main(int argc, char** argv) {
   WindowInfo window{256, 256, 60};
   // Draws both sides of the mesh, one after the other, as the windows do. Cameras with one lens and
   // cameras with two lenses need the sides in opposite order.
-  const auto save = [&](ProjectedView& surface, const Shown& shown, GLenum side, GLenum otherSide) {
-    surface.SwitchMode(shown.type);
-    surface.SetPosition(shown.place.position);
-    surface.setRotate(shown.place.rotation);
+  const auto save = [&](ProjectedView& surface, const View& view, GLenum firstCulled,
+                        GLenum secondCulled) {
+    surface.SwitchMode(view.type);
+    surface.SetPosition(view.transform.position);
+    surface.setRotate(view.transform.rotation);
     glClearColor(0, 0, 0, 1);
     glClear(GL_COLOR_BUFFER_BIT);
     glEnable(GL_CULL_FACE);
-    for (const GLenum culled : {side, otherSide}) {
+    for (const GLenum culled : {firstCulled, secondCulled}) {
       glCullFace(culled);
       surface.DrawSelf(0);
     }
-    SavePng(context.ReadPixels(), folder / (std::string(shown.name) + ".png"));
+    SavePng(context.ReadPixels(), folder / (std::string(view.name) + ".png"));
   };
 
   VertexObject fisheye(1.7f, 400 / 300.0f);
@@ -67,11 +68,11 @@ int main(int argc, char** argv) {
   window.pictureWidth = window.pictureHeight = kFisheyeSize;
   fisheye.SetTexture(CreateTexture(test_support::RoomFromCeiling(kFisheyeSize, kFisheyeSize)));
   fisheye.SetFishEyeParameter(kFisheyeSize / 2, kFisheyeSize / 2, kFisheyeSize / 2);
-  for (const Shown& shown : kFisheyeViews) save(fisheye, shown, GL_BACK, GL_FRONT);
+  for (const View& view : kFisheyeViews) save(fisheye, view, GL_BACK, GL_FRONT);
 
   sphere map(1.5f, 400 / 300.0f);
   map.SetWindow(&window);
   window.pictureWidth = 2 * window.pictureHeight;
   map.SetTexture(CreateTexture(test_support::RoomAllAround(1024, 512)));
-  for (const Shown& shown : kMapViews) save(map, shown, GL_FRONT, GL_BACK);
+  for (const View& view : kMapViews) save(map, view, GL_FRONT, GL_BACK);
 }

@@ -71,7 +71,7 @@ TEST_F(ShaderTest, ShadersKeepWithinTheLimitsOfOpenGLES2) {
       Accepts("precision mediump float; uniform int n;"
               "void main() { for (int i = 0; i < n; i++) gl_FragColor = vec4(0.0); }",
               "frag"))
-      << "the check itself lets a loop with a variable end pass";
+      << "the compiler accepts a loop with a variable end";
 
   VertexObject fisheye(1, 1);
   worldmap_sphere worldMap(1, 1);

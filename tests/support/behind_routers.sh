@@ -42,14 +42,14 @@ for i in 1 2; do
   done
   ip -n home$i route add default via 192.168.1.1
   ip netns exec router$i sh -c 'echo 1 >/proc/sys/net/ipv4/ip_forward'
-  how=masquerade
-  passes=accept
+  nat_rule=masquerade
+  lan_rule=accept
   case $1 in
     keeps) ;;
-    counts) how="meta l4proto udp masquerade to :numgen inc mod 500 offset 100 map {
+    counts) nat_rule="meta l4proto udp masquerade to :numgen inc mod 500 offset 100 map {
                  $(seq 100 599 | sed 's/.*/& : 20&,/') }" ;;
-    changes) how="masquerade fully-random" ;;
-    blocks) passes="meta l4proto tcp accept" ;;
+    changes) nat_rule="masquerade fully-random" ;;
+    blocks) lan_rule="meta l4proto tcp accept" ;;
     *) echo "no such router: $1" >&2; exit 2 ;;
   esac
   shift
@@ -57,7 +57,7 @@ for i in 1 2; do
     table ip home {
       chain out {
         type nat hook postrouting priority srcnat;
-        oifname wan $how
+        oifname wan $nat_rule
         oifname wan masquerade
       }
       # Drop packets to the router itself. Otherwise, if a hole punch arrives before the home
@@ -66,7 +66,7 @@ for i in 1 2; do
       chain through {
         type filter hook forward priority filter; policy drop;
         ct state established,related accept
-        iifname lan $passes
+        iifname lan $lan_rule
       }
     }
 END

@@ -33,8 +33,8 @@ inline FfmpegHandle<AVCodecContext> NewCodecContext(const AVCodec* codec) {
 
 // Encodes a frame and calls "onPacket" with each packet that is ready. A null frame ends the
 // stream.
-template <class TakePacket>
-void EncodeFrame(AVCodecContext* encoder, const AVFrame* frame, TakePacket onPacket) {
+template <class OnPacket>
+void EncodeFrame(AVCodecContext* encoder, const AVFrame* frame, OnPacket onPacket) {
   ThrowIfFailed(avcodec_send_frame(encoder, frame), "encode");
   const FfmpegHandle<AVPacket> packet(av_packet_alloc());
   while (avcodec_receive_packet(encoder, packet.get()) == 0) onPacket(*packet);

@@ -28,8 +28,8 @@ struct GlContext::Egl {
 
 GlContext::GlContext(int width, int height)
     : egl_(std::make_unique<Egl>()), width_(width), height_(height) {
-  const auto check = [](bool done, const char* what) {
-    if (!done) throw std::runtime_error(std::string("EGL can't ") + what);
+  const auto check = [](bool succeeded, const char* action) {
+    if (!succeeded) throw std::runtime_error(std::string("EGL can't ") + action);
   };
   setenv("LIBGL_ALWAYS_SOFTWARE", "1", 0);
   setenv("LP_NUM_THREADS", "0", 0);  // draw without extra threads, since many tests run in parallel
@@ -95,17 +95,18 @@ Picture CompassPicture(int width, int height) {
 }
 
 char ColourLetter(Colour colour) {
-  struct Named {
+  struct NamedColour {
     char letter;
     int red, green, blue;
   };
-  constexpr Named kColours[] = {{'k', 0, 0, 0}, {'r', 1, 0, 0}, {'g', 0, 1, 0}, {'b', 0, 0, 1},
-                                {'y', 1, 1, 0}, {'m', 1, 0, 1}, {'w', 1, 1, 1}};
+  constexpr NamedColour kColours[] = {{'k', 0, 0, 0}, {'r', 1, 0, 0}, {'g', 0, 1, 0},
+                                      {'b', 0, 0, 1}, {'y', 1, 1, 0}, {'m', 1, 0, 1},
+                                      {'w', 1, 1, 1}};
   for (const auto& [letter, red, green, blue] : kColours) {
     for (const int level : {127, 255}) {
-      const auto near = [](int a, int b) { return std::abs(a - b) <= 12; };
-      if (near(colour.red, red * level) && near(colour.green, green * level) &&
-          near(colour.blue, blue * level)) {
+      const auto isNear = [](int a, int b) { return std::abs(a - b) <= 12; };
+      if (isNear(colour.red, red * level) && isNear(colour.green, green * level) &&
+          isNear(colour.blue, blue * level)) {
         return level == 255 && letter != 'k' ? std::toupper(letter) : letter;
       }
     }

@@ -13,9 +13,9 @@ ScopedHomeNetwork::ScopedHomeNetwork(int home)
     : previousNetwork_(open("/proc/thread-self/ns/net", O_RDONLY | O_CLOEXEC)) {
   const int network =
       open(("/run/netns/home" + std::to_string(home)).c_str(), O_RDONLY | O_CLOEXEC);
-  const bool isThere = setns(network, CLONE_NEWNET) == 0;
+  const bool hasEntered = setns(network, CLONE_NEWNET) == 0;
   close(network);
-  if (!isThere) throw std::system_error(errno, std::generic_category(), "no such home");
+  if (!hasEntered) throw std::system_error(errno, std::generic_category(), "no such home");
 }
 
 ScopedHomeNetwork::~ScopedHomeNetwork() {

@@ -26,9 +26,9 @@ std::vector<std::string> TakeLookedUpNames() {
 extern "C" int getaddrinfo(const char* name, const char* service, const addrinfo* hints,
                            addrinfo** found) {
   in6_addr address;
-  const bool isNumber =
+  const bool isIpAddress =
       name && (inet_pton(AF_INET, name, &address) == 1 || inet_pton(AF_INET6, name, &address) == 1);
-  if (name && !isNumber) {
+  if (name && !isIpAddress) {
     {
       const std::lock_guard lock(mutex);
       names.emplace_back(name);
@@ -36,7 +36,7 @@ extern "C" int getaddrinfo(const char* name, const char* service, const addrinfo
     if (std::string(name) == kSlowName) std::this_thread::sleep_for(std::chrono::seconds(5));
     return EAI_NONAME;
   }
-  static const auto real =
+  static const auto realGetaddrinfo =
       reinterpret_cast<decltype(&getaddrinfo)>(dlsym(RTLD_NEXT, "getaddrinfo"));
-  return real(name, service, hints, found);
+  return realGetaddrinfo(name, service, hints, found);
 }

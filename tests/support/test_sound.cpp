@@ -68,7 +68,7 @@ std::vector<SoundPacket> EncodeTone(const ToneOptions& options) {
   ThrowIfFailed(av_frame_get_buffer(frame.get(), 0), "allocate sound");
 
   std::vector<SoundPacket> packets;
-  const auto take = [&](const AVPacket& packet) {
+  const auto addPacket = [&](const AVPacket& packet) {
     SoundPacket sound;
     sound.ms = static_cast<int64_t>(packets.size()) * frame->nb_samples * 1000 / options.sampleRate;
     sound.data.assign(packet.data, packet.data + packet.size);
@@ -83,15 +83,15 @@ std::vector<SoundPacket> EncodeTone(const ToneOptions& options) {
     ThrowIfFailed(av_frame_make_writable(frame.get()), "reuse sound");
     frame->pts = position;
     for (int i = 0; i < frame->nb_samples; ++i, ++position) {
-      const double turns = static_cast<double>(position) * options.hertz / options.sampleRate;
-      const double level = 0.5 * std::sin(2 * std::numbers::pi * turns);
+      const double periods = static_cast<double>(position) * options.hertz / options.sampleRate;
+      const double level = 0.5 * std::sin(2 * std::numbers::pi * periods);
       if (encoder->sample_fmt == AV_SAMPLE_FMT_S16) {
         reinterpret_cast<int16_t*>(frame->data[0])[i] = static_cast<int16_t>(level * 32767);
       } else {
         reinterpret_cast<float*>(frame->data[0])[i] = static_cast<float>(level);
       }
     }
-    EncodeFrame(encoder.get(), frame.get(), take);
+    EncodeFrame(encoder.get(), frame.get(), addPacket);
   }
   return packets;
 }

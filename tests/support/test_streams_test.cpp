@@ -14,9 +14,9 @@ namespace {
 std::vector<int> NalTypes(const AccessUnit& unit, VideoCodec codec) {
   std::vector<int> types;
   for (size_t i = 0; i + 3 < unit.data.size(); ++i) {
-    const uint8_t* at = &unit.data[i];
-    if (at[0] == 0 && at[1] == 0 && at[2] == 1)
-      types.push_back(codec == VideoCodec::kHevc ? at[3] >> 1 & 0x3F : at[3] & 0x1F);
+    const uint8_t* bytes = &unit.data[i];
+    if (bytes[0] == 0 && bytes[1] == 0 && bytes[2] == 1)
+      types.push_back(codec == VideoCodec::kHevc ? bytes[3] >> 1 & 0x3F : bytes[3] & 0x1F);
   }
   return types;
 }

@@ -174,10 +174,11 @@ void PaintTestPicture(Picture& picture, int frame, int64_t ms) {
     const int right = (i + 1) * picture.width / kCount;
     picture.Fill(left, 0, right - left, picture.height, kBars[i]);
   }
-  constexpr int64_t kWayMs = 2000;
-  const int side = picture.height / 8;
-  const int way = static_cast<int>(ms % kWayMs * (picture.width - side) / kWayMs);
-  picture.Fill(way, picture.height / 12, side, side, kWhite);
+  constexpr int64_t kCrossingMs = 2000;
+  const int squareSize = picture.height / 8;
+  const int squareLeft =
+      static_cast<int>(ms % kCrossingMs * (picture.width - squareSize) / kCrossingMs);
+  picture.Fill(squareLeft, picture.height / 12, squareSize, squareSize, kWhite);
   PaintClock(picture, ms);
   PaintNumber(picture, frame);
 }
@@ -221,24 +222,24 @@ std::vector<AccessUnit> EncodeVideo(const Painter& painter, const VideoOptions& 
   frame->format = encoder->pix_fmt;
   ThrowIfFailed(av_frame_get_buffer(frame.get(), 0), "allocate a picture");
 
-  const auto milliseconds = [&](int64_t number) { return number * 1000 / options.framesPerSecond; };
+  const auto timeOfFrame = [&](int64_t number) { return number * 1000 / options.framesPerSecond; };
   std::vector<AccessUnit> units;
-  const auto take = [&](const AVPacket& packet) {
+  const auto addUnit = [&](const AVPacket& packet) {
     units.push_back({{packet.data, packet.data + packet.size},
                      (packet.flags & AV_PKT_FLAG_KEY) != 0,
-                     milliseconds(packet.pts)});
+                     timeOfFrame(packet.pts)});
   };
   for (int number = 0; number < options.frames; ++number) {
     Picture picture(options.width, options.height);
-    painter(picture, number, milliseconds(number));
+    painter(picture, number, timeOfFrame(number));
     const uint8_t* const rows[] = {picture.rgba.data()};
     const int stride[] = {4 * picture.width};
     ThrowIfFailed(av_frame_make_writable(frame.get()), "reuse a picture");
     converter.Convert(rows, stride, frame->data, frame->linesize);
     frame->pts = number;
-    EncodeFrame(encoder.get(), frame.get(), take);
+    EncodeFrame(encoder.get(), frame.get(), addUnit);
   }
-  EncodeFrame(encoder.get(), nullptr, take);
+  EncodeFrame(encoder.get(), nullptr, addUnit);
   return units;
 }
 

@@ -40,21 +40,22 @@ Picture TwoLensPicture(const TestLens (&lenses)[2]) {
   Picture picture(2 * kHeight, kHeight);
   for (int row = 0; row < picture.height; row++) {
     for (int column = 0; column < picture.width; column++) {
-      const bool back = column >= kHeight;
-      const TestLens& lens = lenses[back];
+      const bool isBackLens = column >= kHeight;
+      const TestLens& lens = lenses[isBackLens];
       const float right = (column + 0.5f - 2 * kUnit) / kUnit - lens.x;
       const float up = (kUnit - row - 0.5f) / kUnit - lens.y;
-      const float toRim = std::hypot(right, up) / lens.radius;
-      if (toRim >= 1) continue;
-      const float fromAxis = toRim * kTestLensView * kDegree;
-      const float around = std::atan2(up, right);
-      float x = std::sin(fromAxis) * std::cos(around);
-      float y = std::cos(fromAxis);
-      float z = std::sin(fromAxis) * std::sin(around);
+      const float distance = std::hypot(right, up) / lens.radius;
+      if (distance >= 1) continue;
+      const float angleFromAxis = distance * kTestLensHalfAngle * kDegree;
+      const float direction = std::atan2(up, right);
+      float x = std::sin(angleFromAxis) * std::cos(direction);
+      float y = std::cos(angleFromAxis);
+      float z = std::sin(angleFromAxis) * std::sin(direction);
       RotateAxes(x, y, lens.pan);
-      RotateAxes(x, z, back ? -std::abs(lens.roll) : std::abs(lens.roll));
+      RotateAxes(x, z, isBackLens ? -std::abs(lens.roll) : std::abs(lens.roll));
       RotateAxes(y, z, lens.tilt);
-      picture.Fill(column, row, 1, 1, back ? SceneColourAt(-x, -y, z) : SceneColourAt(x, y, z));
+      picture.Fill(column, row, 1, 1,
+                   isBackLens ? SceneColourAt(-x, -y, z) : SceneColourAt(x, y, z));
     }
   }
   return picture;

@@ -17,7 +17,7 @@ struct TestLens {
 
 constexpr TestLens kLevelLenses[2] = {{-1, 0, 0.9375f, 0, 0, -90}, {1, 0, 0.9375f, 0, 0, -90}};
 
-constexpr float kTestLensView = 97.5f;  // how far a lens sees from its axis, in degrees
+constexpr float kTestLensHalfAngle = 97.5f;  // how far a lens sees from its axis, in degrees
 
 // Returns a picture of the scene as a camera with these lenses sees it. The left half contains the
 // circle of the front lens, and the right half that of the back lens. The size is 512 x 256 pixels.

@@ -29,7 +29,7 @@ TEST_F(AnimationsTest, EveryKindOfAnimationMovesAsExpected) {
     const char* name;
     int steps;
     bool continuous, ease;
-    std::vector<float> course;  // expected positions; each animation starts at 1
+    std::vector<float> expectedPositions;  // each animation starts at 1
   };
   const Case cases[] = {
       {"even", 4, false, false, {3.5f, 6, 8.5f, 11, 11}},
@@ -38,17 +38,23 @@ TEST_F(AnimationsTest, EveryKindOfAnimationMovesAsExpected) {
       {"for ever", 1, true, false, {11, 21, 31}},
       {"swinging", 3, true, true, {1, 6, 9.660254f, 11, 9.660254f, 6, 1, -4}},
   };
-  for (const Case& each : cases) {
+  for (const Case& testCase : cases) {
     window_.SetTransformVector(VectorKind::kPosition, {1, 0, 0}, false, 0);
-    const float end = each.continuous && !each.ease ? 10 : 11;
-    animations_.StartAnimation(
-        {VectorKind::kPosition, false, 0, {end, 0, 0}, each.steps, each.continuous, each.ease},
-        window_);
-    const auto course = RunTicks(each.course.size());
-    for (size_t i = 0; i < course.size(); ++i) {
-      EXPECT_NEAR(course[i], each.course[i], 1e-4) << each.name << ", tick " << i + 1;
+    const float end = testCase.continuous && !testCase.ease ? 10 : 11;
+    animations_.StartAnimation({VectorKind::kPosition,
+                                false,
+                                0,
+                                {end, 0, 0},
+                                testCase.steps,
+                                testCase.continuous,
+                                testCase.ease},
+                               window_);
+    const auto positions = RunTicks(testCase.expectedPositions.size());
+    for (size_t i = 0; i < positions.size(); ++i) {
+      EXPECT_NEAR(positions[i], testCase.expectedPositions[i], 1e-4)
+          << testCase.name << ", tick " << i + 1;
     }
-    EXPECT_EQ(animations_.IsEmpty(), !each.continuous) << each.name;
+    EXPECT_EQ(animations_.IsEmpty(), !testCase.continuous) << testCase.name;
     animations_.StopAllAnimations();
   }
 }
@@ -58,20 +64,23 @@ TEST_F(AnimationsTest, AViewThatHasRotatedForDaysKeepsRotating) {
     VectorKind kind;
     bool set;
     int dualMode;
-    float step, wholeTurn;
-  } kTurns[] = {
+    float step, fullTurn;
+  } kRotations[] = {
       {VectorKind::kRotation, false, 0, 0.05f, 360},
       {VectorKind::kPosition, true, 0, 0.003f, 6.2831853f},
       {VectorKind::kPosition, true, 1, 0.003f, 1},
   };
-  for (const auto& turn : kTurns) {
+  for (const auto& rotation : kRotations) {
     constexpr float kBefore = 2'000'000;
-    window_.dualMode = turn.dualMode;
-    window_.SetTransformVector(turn.kind, {kBefore, 0, 0}, turn.set, 0);
-    animations_.StartAnimation({turn.kind, turn.set, 0, {turn.step, 0, 0}, 1, true}, window_);
+    window_.dualMode = rotation.dualMode;
+    window_.SetTransformVector(rotation.kind, {kBefore, 0, 0}, rotation.set, 0);
+    animations_.StartAnimation({rotation.kind, rotation.set, 0, {rotation.step, 0, 0}, 1, true},
+                               window_);
     RunTicks(100);
-    const double way = window_.GetTransformVector(turn.kind, turn.set, 0).x - double{kBefore};
-    EXPECT_NEAR(std::remainder(way - 100 * turn.step, turn.wholeTurn), 0, 0.04 * turn.wholeTurn);
+    const double distance =
+        window_.GetTransformVector(rotation.kind, rotation.set, 0).x - double{kBefore};
+    EXPECT_NEAR(std::remainder(distance - 100 * rotation.step, rotation.fullTurn), 0,
+                0.04 * rotation.fullTurn);
     animations_.StopAllAnimations();
   }
 }
@@ -84,12 +93,12 @@ TEST_F(AnimationsTest, TheOlderOfTwoAnimationsOfOneVectorWins) {
 
 TEST_F(AnimationsTest, AnAnimationOfAnUnknownKindMovesNothingButStillEnds) {
   const WindowState before = window_;
-  int ends = 0;
+  int onEndCalls = 0;
   KEAnimation animation{static_cast<VectorKind>(3), false, 0, {5, 5, 5}, 2};
-  animation.onEnd = [&] { ++ends; };
+  animation.onEnd = [&] { ++onEndCalls; };
   animations_.StartAnimation(animation, window_);
   RunTicks(3);
-  EXPECT_EQ(ends, 1);
+  EXPECT_EQ(onEndCalls, 1);
   for (const VectorKind kind : {VectorKind::kPosition, VectorKind::kScale, VectorKind::kRotation}) {
     EXPECT_EQ(window_.GetTransformVector(kind, false, 0),
               before.GetTransformVector(kind, false, 0));

@@ -22,14 +22,14 @@ struct Span {
 class CalibrationTest : public testing::TestWithParam<std::pair<int, int>> {
  protected:
   // Draws the window and returns from where to where its middle row has a certain colour.
-  template <typename Is>
-  Span FindColour(const Is& is) {
+  template <typename Condition>
+  Span FindColour(const Condition& hasColour) {
     glClear(GL_COLOR_BUFFER_BIT);
     window_.Draw(surfaces_.ForWindows(), {0, 0, width_, height_});
     const Picture view = context_.ReadPixels();
     Span span;
     for (int x = 0; x < width_; ++x) {
-      if (!is(view.At(x, middle_))) continue;
+      if (!hasColour(view.At(x, middle_))) continue;
       span.left = std::min(span.left, x);
       span.right = std::max(span.right, x);
     }
@@ -59,8 +59,8 @@ TEST_P(CalibrationTest, TheCircleMatchesTheLensAndFollowsThePointer) {
   constexpr int kRadius = 288;  // 0.8 times half the picture's height
   Picture picture(1280, 720);
   for (int y = 360 - kRadius; y < 360 + kRadius; ++y) {
-    const auto half = static_cast<int>(std::sqrt(kRadius * kRadius - (y - 360) * (y - 360)));
-    picture.Fill(640 - half, y, 2 * half, 1, {0, 200, 0});
+    const auto halfWidth = static_cast<int>(std::sqrt(kRadius * kRadius - (y - 360) * (y - 360)));
+    picture.Fill(640 - halfWidth, y, 2 * halfWidth, 1, {0, 200, 0});
   }
   window_.SetWindowWidthHeight(width_, height_);
   window_.LoadTexture(picture.width, picture.height, picture.rgba.data());

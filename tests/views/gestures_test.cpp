@@ -27,7 +27,9 @@ struct GestureTester {
     gestures.OnPointerRelease(x, y, 0);
     while (!animations.IsEmpty()) animations.AdvanceOneTick(window);
   }
-  const SubViewTransforms& Place(int subView = 0) const { return *window.TransformsOf(subView); }
+  const SubViewTransforms& GetTransforms(int subView = 0) const {
+    return *window.TransformsOf(subView);
+  }
 
   WindowState window;
   Animations animations;
@@ -39,8 +41,8 @@ std::string CaseName(int layout, int lenses) {
   return "layout " + std::to_string(layout) + ", lenses: " + std::to_string(lenses);
 }
 
-bool AreEqual(const SubViewTransforms& one, const SubViewTransforms& other) {
-  return std::ranges::equal(one, other, [](const Transform& a, const Transform& b) {
+bool AreEqual(const SubViewTransforms& first, const SubViewTransforms& second) {
+  return std::ranges::equal(first, second, [](const Transform& a, const Transform& b) {
     return a.position == b.position && a.scale == b.scale && a.rotation == b.rotation;
   });
 }
@@ -53,7 +55,7 @@ TEST(GesturesTest, TheMouseMovesTheRightSubViewsInEveryLayout) {
   const struct {
     int layout;
     std::vector<std::string> wheel, drag;
-  } kAnswers[] = {
+  } kExpected[] = {
       {kPlainPicture, {"0"}, {"0"}},
       {kHemisphere, {"0"}, {"0"}},
       {kCylinder, {""}, {"0"}},
@@ -73,34 +75,36 @@ TEST(GesturesTest, TheMouseMovesTheRightSubViewsInEveryLayout) {
   for (int id = 0; id <= kLastLayoutId; ++id) {
     const ViewLayout* layout = FindLayout(id);
     if (!layout) continue;
-    const auto answers =
-        std::ranges::find(kAnswers, id, [](const auto& each) { return each.layout; });
-    ASSERT_NE(answers, std::end(kAnswers)) << "What does the mouse do in layout " << id << "?";
+    const auto expected =
+        std::ranges::find(kExpected, id, [](const auto& entry) { return entry.layout; });
+    ASSERT_NE(expected, std::end(kExpected)) << "What does the mouse do in layout " << id << "?";
     for (int pressed = 0; pressed < std::ssize(layout->views); ++pressed) {
-      GestureTester pointer(id, 1);
+      GestureTester tester(id, 1);
       std::vector<SubViewTransforms> before;
-      const auto moved = [&] {
-        std::string names;
+      const auto findMovedSubViews = [&] {
+        std::string subViews;
         for (int i = 0; i < std::ssize(layout->views); ++i) {
-          const SubViewTransforms& now = pointer.Place(i);
+          const SubViewTransforms& now = tester.GetTransforms(i);
           if (before.size() == layout->views.size() && !AreEqual(before[i], now)) {
-            names += std::to_string(i);
+            subViews += std::to_string(i);
           }
         }
         before.clear();
-        for (int i = 0; i < std::ssize(layout->views); ++i) before.push_back(pointer.Place(i));
-        return names;
+        for (int i = 0; i < std::ssize(layout->views); ++i)
+          before.push_back(tester.GetTransforms(i));
+        return subViews;
       };
       // Use a point near the upper left corner of the sub-view, or of the window if the sub-view
       // begins outside it.
       const TwelfthRect& rect = layout->views[pressed].rect;
       const int x = std::max(rect.x, 0) * kSize / 12 + 40;
       const int y = (12 - rect.y - rect.height) * kSize / 12 + 40;
-      moved();
-      for (int i = 0; i < 5; ++i) pointer.gestures.OnWheel(1, x, y);
-      EXPECT_EQ(moved(), answers->wheel[pressed]) << "wheel: " << id << ", " << pressed;
-      pointer.Drag(x, y, 30, 30);
-      EXPECT_EQ(moved(), answers->drag[pressed]) << "drag: " << id << ", " << pressed;
+      findMovedSubViews();
+      for (int i = 0; i < 5; ++i) tester.gestures.OnWheel(1, x, y);
+      EXPECT_EQ(findMovedSubViews(), expected->wheel[pressed])
+          << "wheel: " << id << ", " << pressed;
+      tester.Drag(x, y, 30, 30);
+      EXPECT_EQ(findMovedSubViews(), expected->drag[pressed]) << "drag: " << id << ", " << pressed;
     }
   }
 }
@@ -118,11 +122,11 @@ TEST(GesturesTest, AClickOnAnOverviewTurnsOnlyViewsThatItMayTurn) {
     for (const int lenses : {1, 2}) {
       std::string moved;
       for (int selected = 0; selected < FindLayout(layout)->rotatableCount; ++selected) {
-        GestureTester pointer(layout, lenses);
-        pointer.window.SelectSubView(selected);
-        const SubViewTransforms before = pointer.Place(selected);
-        pointer.gestures.OnPointerPress(x, y);
-        if (!AreEqual(pointer.Place(selected), before)) moved += std::to_string(selected);
+        GestureTester tester(layout, lenses);
+        tester.window.SelectSubView(selected);
+        const SubViewTransforms before = tester.GetTransforms(selected);
+        tester.gestures.OnPointerPress(x, y);
+        if (!AreEqual(tester.GetTransforms(selected), before)) moved += std::to_string(selected);
       }
       EXPECT_EQ(moved, lenses == 1 ? turned : "") << CaseName(layout, lenses);
     }
@@ -130,9 +134,9 @@ TEST(GesturesTest, AClickOnAnOverviewTurnsOnlyViewsThatItMayTurn) {
 }
 
 TEST(GesturesTest, AClickOnAPanoramaTiltsAViewNoFurtherThanADrag) {
-  GestureTester pointer(kTwoViewsAndStrip, 1);
-  pointer.gestures.OnPointerPress(300, 402);  // the upper edge of the panorama
-  EXPECT_EQ(pointer.Place()[0].rotation.x, 60);
+  GestureTester tester(kTwoViewsAndStrip, 1);
+  tester.gestures.OnPointerPress(300, 402);  // the upper edge of the panorama
+  EXPECT_EQ(tester.GetTransforms()[0].rotation.x, 60);
 }
 
 TEST(GesturesTest, TheWheelMovesAViewCloserAndThenEnlargesIt) {
@@ -165,10 +169,10 @@ TEST(GesturesTest, TheWheelMovesAViewCloserAndThenEnlargesIt) {
       {kCylinder, 1, 9, 0, 1, -6, 30},
   };
   for (const auto& turn : kTurns) {
-    GestureTester pointer(turn.layout, turn.lenses, turn.viewAngle);
-    for (int i = 0; i < turn.in; ++i) pointer.gestures.OnWheel(1, 100, 500);
-    for (int i = 0; i < turn.out; ++i) pointer.gestures.OnWheel(-1, 100, 500);
-    const Transform& view = pointer.Place()[0];
+    GestureTester tester(turn.layout, turn.lenses, turn.viewAngle);
+    for (int i = 0; i < turn.in; ++i) tester.gestures.OnWheel(1, 100, 500);
+    for (int i = 0; i < turn.out; ++i) tester.gestures.OnWheel(-1, 100, 500);
+    const Transform& view = tester.GetTransforms()[0];
     const std::string name = CaseName(turn.layout, turn.lenses) +
                              ", steps: " + std::to_string(turn.in) + " in, " +
                              std::to_string(turn.out) + " out";
@@ -181,27 +185,27 @@ TEST(GesturesTest, TheWheelMovesAViewCloserAndThenEnlargesIt) {
 }
 
 TEST(GesturesTest, ZoomingOutOfAHemisphereReducesItsTiltToZero) {
-  GestureTester pointer(kHemisphere, 1);
-  pointer.window.SetTransformVector(VectorKind::kPosition, {0, 0, 3}, false, 0);
-  pointer.window.SetTransformVector(VectorKind::kRotation, {45, 0, 0}, false, 0);
-  for (int i = 0; i < 10; ++i) pointer.gestures.OnWheel(-1, 300, 300);
-  EXPECT_NEAR(pointer.Place()[0].rotation.x, 15, 0.001);
-  for (int i = 0; i < 10; ++i) pointer.gestures.OnWheel(-1, 300, 300);
-  EXPECT_EQ(pointer.Place()[0].rotation.x, 0);
+  GestureTester tester(kHemisphere, 1);
+  tester.window.SetTransformVector(VectorKind::kPosition, {0, 0, 3}, false, 0);
+  tester.window.SetTransformVector(VectorKind::kRotation, {45, 0, 0}, false, 0);
+  for (int i = 0; i < 10; ++i) tester.gestures.OnWheel(-1, 300, 300);
+  EXPECT_NEAR(tester.GetTransforms()[0].rotation.x, 15, 0.001);
+  for (int i = 0; i < 10; ++i) tester.gestures.OnWheel(-1, 300, 300);
+  EXPECT_EQ(tester.GetTransforms()[0].rotation.x, 0);
 
-  pointer.window.SetTransformVector(VectorKind::kRotation, {-20, 0, 0}, false, 0);
-  pointer.gestures.OnWheel(-1, 300, 300);
-  EXPECT_EQ(pointer.Place()[0].rotation.x, -17);
+  tester.window.SetTransformVector(VectorKind::kRotation, {-20, 0, 0}, false, 0);
+  tester.gestures.OnWheel(-1, 300, 300);
+  EXPECT_EQ(tester.GetTransforms()[0].rotation.x, -17);
 }
 
 TEST(GesturesTest, TheWheelKeepsAPanoramaWithinItsSizeLimits) {
-  GestureTester pointer(kPanorama, 1);
-  const auto scale = [&] { return pointer.Place()[0].scale; };
-  pointer.gestures.OnWheel(1, 300, 300);
+  GestureTester tester(kPanorama, 1);
+  const auto scale = [&] { return tester.GetTransforms()[0].scale; };
+  tester.gestures.OnWheel(1, 300, 300);
   EXPECT_FLOAT_EQ(scale().y, 0.525f);
-  for (int i = 0; i < 20; ++i) pointer.gestures.OnWheel(1, 300, 300);
+  for (int i = 0; i < 20; ++i) tester.gestures.OnWheel(1, 300, 300);
   EXPECT_EQ(scale(), (Vector3<float>{2, 1, 2}));
-  for (int i = 0; i < 20; ++i) pointer.gestures.OnWheel(-1, 300, 300);
+  for (int i = 0; i < 20; ++i) tester.gestures.OnWheel(-1, 300, 300);
   EXPECT_EQ(scale(), (Vector3<float>{1, 0.5f, 1}));
 }
 
@@ -227,9 +231,9 @@ TEST(GesturesTest, ADragRotatesOrMovesTheView) {
       {kExpanded, 1, 0, {}, 0},
   };
   for (const auto& drag : kDrags) {
-    GestureTester pointer(drag.layout, drag.lenses);
-    pointer.Drag(100, 100, kSize / 10, kSize / 10);
-    const auto& [view, picture] = pointer.Place(drag.subView);
+    GestureTester tester(drag.layout, drag.lenses);
+    tester.Drag(100, 100, kSize / 10, kSize / 10);
+    const auto& [view, picture] = tester.GetTransforms(drag.subView);
     const std::string name = CaseName(drag.layout, drag.lenses);
     EXPECT_NEAR(view.rotation.x, drag.rotation.x, 0.001) << name;
     EXPECT_NEAR(view.rotation.y, drag.rotation.y, 0.001) << name;
@@ -240,19 +244,19 @@ TEST(GesturesTest, ADragRotatesOrMovesTheView) {
 
 // If the mouse button is released outside the window, the window isn't notified of the release.
 TEST(GesturesTest, APressWithoutAReleaseDoesNotAffectTheNextDrag) {
-  GestureTester pointer(kFourViews, 1);
-  pointer.gestures.OnPointerPress(500, 100);
-  EXPECT_EQ(pointer.gestures.PressedSubView(), 3);
-  pointer.window.SwitchLayout(kHemisphere, false);
-  const SubViewTransforms before = pointer.Place();
-  pointer.Drag(300, 300, 60, 60);
-  EXPECT_FALSE(AreEqual(pointer.Place(), before));
+  GestureTester tester(kFourViews, 1);
+  tester.gestures.OnPointerPress(500, 100);
+  EXPECT_EQ(tester.gestures.PressedSubView(), 3);
+  tester.window.SwitchLayout(kHemisphere, false);
+  const SubViewTransforms before = tester.GetTransforms();
+  tester.Drag(300, 300, 60, 60);
+  EXPECT_FALSE(AreEqual(tester.GetTransforms(), before));
 }
 
 TEST(GesturesTest, AViewKeepsMovingInTheDirectionOfAFlick) {
   const struct {
     int layout, lenses;
-    float Vector3<float>::*part;  // the angle that changes; null if the picture rotates instead
+    float Vector3<float>::*angle;  // the angle that changes; null if the picture rotates instead
     int direction;
   } kFlicks[] = {
       {kCylinder, 1, nullptr, 1},
@@ -265,38 +269,38 @@ TEST(GesturesTest, AViewKeepsMovingInTheDirectionOfAFlick) {
   };
   for (const auto& flick : kFlicks) {
     // Try several times, since a busy machine may turn the flick into a slow drag.
-    float way = 0;
-    for (int tries = 0; tries < 10 && way == 0; ++tries) {
-      GestureTester pointer(flick.layout, flick.lenses);
+    float distance = 0;
+    for (int tries = 0; tries < 10 && distance == 0; ++tries) {
+      GestureTester tester(flick.layout, flick.lenses);
       const auto value = [&] {
-        const auto& [view, picture] = pointer.Place();
-        return flick.part ? view.rotation.*flick.part : picture.position.x;
+        const auto& [view, picture] = tester.GetTransforms();
+        return flick.angle ? view.rotation.*flick.angle : picture.position.x;
       };
-      pointer.gestures.OnPointerPress(100, 100);
+      tester.gestures.OnPointerPress(100, 100);
       std::this_thread::sleep_for(std::chrono::milliseconds(120));
-      pointer.gestures.OnPointerDrag(200, 100, 0);
+      tester.gestures.OnPointerDrag(200, 100, 0);
       const float dragged = value();
-      pointer.Release(200, 100);
-      way = value() - dragged;
+      tester.Release(200, 100);
+      distance = value() - dragged;
       if (flick.layout == kTwoViews) {
-        EXPECT_EQ(pointer.Place(1)[0].rotation, pointer.Place(0)[0].rotation);
+        EXPECT_EQ(tester.GetTransforms(1)[0].rotation, tester.GetTransforms(0)[0].rotation);
       }
     }
-    EXPECT_GT(way * flick.direction, 0.2f) << CaseName(flick.layout, flick.lenses);
+    EXPECT_GT(distance * flick.direction, 0.2f) << CaseName(flick.layout, flick.lenses);
   }
 }
 
 TEST(GesturesTest, TheSpinAfterADragCanBeAdjusted) {
   float spins[2];
   for (const int i : {0, 1}) {
-    GestureTester pointer(kHemisphere, 1);
-    if (i == 1) pointer.gestures.SetGestureParameter(1, 5.6f);
-    pointer.gestures.OnPointerPress(100, 100);
+    GestureTester tester(kHemisphere, 1);
+    if (i == 1) tester.gestures.SetGestureParameter(1, 5.6f);
+    tester.gestures.OnPointerPress(100, 100);
     std::this_thread::sleep_for(std::chrono::milliseconds(12));
-    pointer.gestures.OnPointerDrag(160, 100, 0);
-    const float dragged = pointer.Place()[0].rotation.z;
-    pointer.Release(160, 100);
-    spins[i] = pointer.Place()[0].rotation.z - dragged;
+    tester.gestures.OnPointerDrag(160, 100, 0);
+    const float dragged = tester.GetTransforms()[0].rotation.z;
+    tester.Release(160, 100);
+    spins[i] = tester.GetTransforms()[0].rotation.z - dragged;
   }
   EXPECT_NEAR(spins[0], 60 * 2.8f, 0.01f);
   EXPECT_NEAR(spins[1], 2 * spins[0], 0.01f);
@@ -309,31 +313,31 @@ TEST(GesturesTest, ACylinderBecomesFlatOrRoundAfterADrag) {
     int lenses, up;
     float diameter, tilt, scale;  // expected before the release
     float endDiameter, endTilt, endScale;
-  } kPulls[] = {
+  } kDrags[] = {
       {1, 12, 1, 30, 1, 1, 30, 1},  // too short a drag to change the shape
       {1, 60, 2, 24, 1.1f, 6, 0, 1.5f},
       {2, 60, 2, -24, 1.1f, 6, 0, 1.5f},
       {1, 400, 6, 0, 1.5f, 6, 0, 1.5f},
   };
-  for (const auto& pull : kPulls) {
-    GestureTester pointer(kCylinder, pull.lenses);
-    pointer.Drag(300, 500, 0, -pull.up);
+  for (const auto& drag : kDrags) {
+    GestureTester tester(kCylinder, drag.lenses);
+    tester.Drag(300, 500, 0, -drag.up);
     const auto check = [&](float diameter, float tilt, float scale) {
-      const auto& [view, picture] = pointer.Place();
-      EXPECT_NEAR(picture.scale.x, diameter, 0.001) << pull.up;
-      EXPECT_NEAR(view.rotation.x, tilt, 0.001) << pull.up;
-      EXPECT_NEAR(view.scale.y, scale, 0.001) << pull.up;
+      const auto& [view, picture] = tester.GetTransforms();
+      EXPECT_NEAR(picture.scale.x, diameter, 0.001) << drag.up;
+      EXPECT_NEAR(view.rotation.x, tilt, 0.001) << drag.up;
+      EXPECT_NEAR(view.scale.y, scale, 0.001) << drag.up;
     };
-    check(pull.diameter, pull.tilt, pull.scale);
-    pointer.Release(300, 500 - pull.up);
-    check(pull.endDiameter, pull.endTilt, pull.endScale);
+    check(drag.diameter, drag.tilt, drag.scale);
+    tester.Release(300, 500 - drag.up);
+    check(drag.endDiameter, drag.endTilt, drag.endScale);
   }
   for (const int lenses : {1, 2}) {
-    GestureTester pointer(kCylinder, lenses);
-    pointer.window.SetTransformVector(VectorKind::kScale, {1.2f, 1, 1}, true, 0);
-    pointer.Drag(300, 300, 5, 0);
-    pointer.Release(305, 300);
-    EXPECT_EQ(pointer.Place()[1].scale.x, 1);
-    EXPECT_EQ(pointer.Place()[0].rotation.x, lenses == 1 ? 30 : -30);
+    GestureTester tester(kCylinder, lenses);
+    tester.window.SetTransformVector(VectorKind::kScale, {1.2f, 1, 1}, true, 0);
+    tester.Drag(300, 300, 5, 0);
+    tester.Release(305, 300);
+    EXPECT_EQ(tester.GetTransforms()[1].scale.x, 1);
+    EXPECT_EQ(tester.GetTransforms()[0].rotation.x, lenses == 1 ? 30 : -30);
   }
 }

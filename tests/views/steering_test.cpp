@@ -21,11 +21,11 @@ struct Point {
 // Returns the middle of the pixels that have a certain colour, within a part of the picture.
 // Returns -1, -1 if there are none.
 Point MiddleOf(const Picture& view, int left, int top, int right, int bottom,
-               const std::function<bool(Colour)>& is) {
+               const std::function<bool(Colour)>& hasColour) {
   int64_t count = 0, x = 0, y = 0;
   for (int row = top; row < bottom; ++row) {
     for (int column = left; column < right; ++column) {
-      if (!is(view.At(column, row))) continue;
+      if (!hasColour(view.At(column, row))) continue;
       ++count;
       x += column;
       y += row;
@@ -97,16 +97,16 @@ TEST(SteeringTest, AClickOnThePanoramaStripTurnsTheSelectedViewToThatPoint) {
       return context.ReadPixels();
     };
 
-    const int strip = height * 2 / 3;
-    const Point dot = MiddleOf(draw(), 0, strip, width, height, IsWhite);
+    const int stripTop = height * 2 / 3;
+    const Point dot = MiddleOf(draw(), 0, stripTop, width, height, IsWhite);
     ASSERT_GT(dot.x, 0);
     window.DoTapOrMouseDown(dot.x, dot.y);
     window.DoTapOrMouseUp(dot.x, dot.y, 0);
-    EXPECT_NEAR(MiddleOf(draw(), 0, 0, width / 2, strip, IsWhite).x, width / 4, 5)
+    EXPECT_NEAR(MiddleOf(draw(), 0, 0, width / 2, stripTop, IsWhite).x, width / 4, 5)
         << width << " x " << height;
 
     window.SetSelected(true);
-    EXPECT_NEAR(MiddleOf(draw(), 0, strip, width, height, IsRed).x, dot.x, 5)
+    EXPECT_NEAR(MiddleOf(draw(), 0, stripTop, width, height, IsRed).x, dot.x, 5)
         << width << " x " << height;
   }
 }
@@ -114,10 +114,10 @@ TEST(SteeringTest, AClickOnThePanoramaStripTurnsTheSelectedViewToThatPoint) {
 // Makes each view follow a white dot. Afterwards the dot must be near the middle of the view.
 TEST(SteeringTest, AViewTurnsToThePointThatItFollows) {
   constexpr int kWidth = 480, kHeight = 360;
-  // How far above or below the middle of the view the dot may appear, in pixels. kPast is for views
-  // that rotate around the lens axis, because these look up to 12 degrees past the dot.
-  constexpr int kStraight = 8;
-  constexpr int kPast = 80;
+  // How far above or below the middle of the view the dot may appear, in pixels. kLargeOffset is
+  // for views that rotate around the lens axis, because these look up to 12 degrees past the dot.
+  constexpr int kSmallOffset = 8;
+  constexpr int kLargeOffset = 80;
   const test_support::GlContext context(kWidth, kHeight);
   ViewSurfaces surfaces(float(kWidth) / kHeight);
   struct Case {
@@ -125,22 +125,22 @@ TEST(SteeringTest, AViewTurnsToThePointThatItFollows) {
     int layout, dualMode;
     bool onWall;
     Point dot;
-    int offHeight;
+    int maxOffset;
     ParametricManagerV2 window;
-  } cases[] = {{"ceiling", kHemisphere, 0, false, {300, 100}, kPast},
-               {"ceiling", kHemisphere, 0, false, {400, 330}, kPast},
-               {"ceiling", kHemisphere, 0, false, {170, 220}, kPast},
-               {"small view", kTwoViews, 0, true, {300, 360}, kPast},
-               {"wall", kHemisphere, 0, true, {330, 170}, kStraight},
-               {"wall", kHemisphere, 0, true, {180, 300}, kStraight},
-               {"front lens", kHemisphere, 1, false, {90, 160}, kStraight},
-               {"front lens", kHemisphere, 1, true, {200, 90}, kStraight},
-               {"back lens", kHemisphere, 1, false, {330, 110}, kStraight},
-               {"back lens", kHemisphere, 1, false, {430, 150}, kStraight}};
+  } cases[] = {{"ceiling", kHemisphere, 0, false, {300, 100}, kLargeOffset},
+               {"ceiling", kHemisphere, 0, false, {400, 330}, kLargeOffset},
+               {"ceiling", kHemisphere, 0, false, {170, 220}, kLargeOffset},
+               {"small view", kTwoViews, 0, true, {300, 360}, kLargeOffset},
+               {"wall", kHemisphere, 0, true, {330, 170}, kSmallOffset},
+               {"wall", kHemisphere, 0, true, {180, 300}, kSmallOffset},
+               {"front lens", kHemisphere, 1, false, {90, 160}, kSmallOffset},
+               {"front lens", kHemisphere, 1, true, {200, 90}, kSmallOffset},
+               {"back lens", kHemisphere, 1, false, {330, 110}, kSmallOffset},
+               {"back lens", kHemisphere, 1, false, {430, 150}, kSmallOffset}};
   DistortionTable linear{{}, 97.5f};
   for (float angle = 0; angle <= 97.5f; angle += 2.5f) linear.samples.push_back({angle, angle});
   const auto distortion = std::make_shared<DistortionTable>(linear);
-  for (auto& [camera, layout, dualMode, onWall, dot, offHeight, window] : cases) {
+  for (auto& [camera, layout, dualMode, onWall, dot, maxOffset, window] : cases) {
     Picture picture(512, dualMode ? 256 : 512);
     picture.Fill(0, 0, 512, 512, {60, 60, 60});
     picture.Fill(dot.x - 4, dot.y - 4, 9, 9, {255, 255, 255});
@@ -163,14 +163,14 @@ TEST(SteeringTest, AViewTurnsToThePointThatItFollows) {
     window.DoUpdateFrame({(dot.x + 0.5f) / picture.width, (dot.y + 0.5f) / picture.height}, 0,
                          onWall);
   }
-  for (auto& [camera, layout, dualMode, onWall, dot, offHeight, window] : cases) {
+  for (auto& [camera, layout, dualMode, onWall, dot, maxOffset, window] : cases) {
     while (window.NeedsContinuousRedraw())
       std::this_thread::sleep_for(std::chrono::milliseconds(1));
     glClear(GL_COLOR_BUFFER_BIT);
     window.Draw(surfaces.ForWindows(), {0, 0, kWidth, kHeight});
     const int width = layout == kTwoViews ? kWidth / 2 : kWidth;
-    const Point seen = MiddleOf(context.ReadPixels(), 0, 0, width, kHeight, IsWhite);
-    EXPECT_NEAR(seen.x, width / 2, 8) << camera << " " << dot.x;
-    EXPECT_NEAR(seen.y, kHeight / 2, offHeight) << camera << " " << dot.x;
+    const Point dotInView = MiddleOf(context.ReadPixels(), 0, 0, width, kHeight, IsWhite);
+    EXPECT_NEAR(dotInView.x, width / 2, 8) << camera << " " << dot.x;
+    EXPECT_NEAR(dotInView.y, kHeight / 2, maxOffset) << camera << " " << dot.x;
   }
 }

@@ -43,7 +43,7 @@ class TwoLensWindowTest : public testing::Test {
 };
 
 // Returns a chessboard. Each square is a 64th of the picture's height.
-Picture Chequers(int height) {
+Picture Chessboard(int height) {
   Picture picture(2 * height, height);
   const int square = std::max(height / 64, 1);
   for (int y = 0; y < height; y += square) {
@@ -58,24 +58,24 @@ Picture Chequers(int height) {
 
 TEST_F(TwoLensWindowTest, ACameraWithALowResolutionDoesNotBlurTheNextWindow) {
   ParametricManagerV2 small;
-  Show(small, Chequers(64), kExpanded);
-  Show(window_, Chequers(512), kExpanded);
-  ViewSurfaces fresh(2);
-  const Picture sharp = Draw(window_, fresh);
+  Show(small, Chessboard(64), kExpanded);
+  Show(window_, Chessboard(512), kExpanded);
+  ViewSurfaces unusedSurfaces(2);
+  const Picture sharp = Draw(window_, unusedSurfaces);
   Draw(small, surfaces_);
   EXPECT_EQ(Draw(window_, surfaces_).rgba, sharp.rgba);
 }
 
 // In this layout, the wheel can enlarge the panorama strip up to four times.
 TEST_F(TwoLensWindowTest, AnEnlargedPanoramaStaysSharp) {
-  Show(window_, Chequers(1024), kTwoViewsStripAndOverview);
+  Show(window_, Chessboard(1024), kTwoViewsStripAndOverview);
   for (int i = 0; i < 150; ++i) window_.DoTapOrMouseWheel(1, 400, 340);
   const Picture view = Draw(window_, surfaces_);
-  int steepest = 0;  // largest difference between neighbouring pixels, at the edge of a square
+  int largestStep = 0;  // largest difference between neighbouring pixels, at the edge of a square
   for (int x = 301; x < 500; ++x) {
-    steepest = std::max(steepest, std::abs(view.At(x, 340).red - view.At(x - 1, 340).red));
+    largestStep = std::max(largestStep, std::abs(view.At(x, 340).red - view.At(x - 1, 340).red));
   }
-  EXPECT_GT(steepest, 110);
+  EXPECT_GT(largestStep, 110);
 }
 
 // The panorama of a camera with two lenses is drawn in two steps: the pictures of both lenses are
@@ -83,20 +83,22 @@ TEST_F(TwoLensWindowTest, AnEnlargedPanoramaStaysSharp) {
 // pixels wide. If the map had too few columns, a rotation by half a pixel would mix neighbouring
 // stripes, and their contrast would drop.
 TEST_F(TwoLensWindowTest, APanoramaIsEquallySharpAtEveryRotation) {
-  constexpr int kStrip = 2 * 768;  // the panorama's width in pixels, twice that of the window
+  constexpr int kStripWidth = 2 * 768;  // the panorama's width in pixels, twice that of the window
   constexpr int kPictureHeight = 1200;
   // The angle in degrees that one row of the picture covers.
-  constexpr double kAngle = test_support::kTestLensView / (0.9375 * kPictureHeight / 2);
-  constexpr double kStripes = 4 * 360.0 / kStrip;
+  constexpr double kDegreesPerRow =
+      test_support::kTestLensHalfAngle / (0.9375 * kPictureHeight / 2);
+  constexpr double kDegreesPerPeriod = 4 * 360.0 / kStripWidth;
   Picture stripes(2 * kPictureHeight, kPictureHeight);
   for (int y = 0; y < kPictureHeight; ++y) {
-    const auto grey = static_cast<uint8_t>(128 + 127 * std::sin(y * kAngle / kStripes * 2 * M_PI));
+    const auto grey = static_cast<uint8_t>(
+        128 + 127 * std::sin(y * kDegreesPerRow / kDegreesPerPeriod * 2 * M_PI));
     stripes.Fill(0, y, stripes.width, 1, {grey, grey, grey});
   }
   Show(window_, stripes, kTwoStrips);
-  const auto contrast = [&](float pixels) {
-    window_.SetTransformVector(VectorKind::kPosition, {pixels / kStrip, 0, 0}, true, 1);
-    window_.Draw(surfaces_.ForWindows(), {0, 0, kStrip / 2, kHeight});
+  const auto measureContrast = [&](float pixels) {
+    window_.SetTransformVector(VectorKind::kPosition, {pixels / kStripWidth, 0, 0}, true, 1);
+    window_.Draw(surfaces_.ForWindows(), {0, 0, kStripWidth / 2, kHeight});
     const Picture view = context_.ReadPixels();
     double sum = 0;
     for (int x = 350; x < 450; ++x) {
@@ -104,9 +106,9 @@ TEST_F(TwoLensWindowTest, APanoramaIsEquallySharpAtEveryRotation) {
     }
     return sum;
   };
-  const double sharp = contrast(0);
+  const double sharp = measureContrast(0);
   EXPECT_GT(sharp, 1e6);
-  EXPECT_NEAR(contrast(0.5f) / sharp, 1, 0.15);
+  EXPECT_NEAR(measureContrast(0.5f) / sharp, 1, 0.15);
 }
 
 TEST_F(TwoLensWindowTest, ThePictureIsStitchedAgainOnlyWhenItOrTheLensesChange) {
@@ -140,24 +142,24 @@ TEST_F(TwoLensWindowTest, SmallViewsShowTheSceneOnlyWithADistortionTable) {
   Show(window_, test_support::TwoLensPicture(), kFourViews);
   EXPECT_EQ(Draw(window_, surfaces_).rgba, black.rgba);
 
-  constexpr float kRim = test_support::kTestLensView;
+  constexpr float kRim = test_support::kTestLensHalfAngle;
   window_.SetDistortion(
       std::make_shared<DistortionTable>(DistortionTable{{{0, 0}, {45, 45}, {kRim, kRim}}, kRim}));
-  const auto row = [](const Picture& view, int y, std::initializer_list<int> columns) {
+  const auto coloursInRow = [](const Picture& view, int y, std::initializer_list<int> columns) {
     std::string letters;
     for (const int x : columns) letters += ColourLetter(view.At(x, y));
     return letters;
   };
   const Picture views = Draw(window_, surfaces_);
-  EXPECT_EQ(row(views, 50, {100, 300, 500, 700}), "GBBY");
-  EXPECT_EQ(row(views, 150, {100, 300, 500, 700}), "gbby");
-  EXPECT_EQ(row(views, 250, {100, 300, 500, 700}), "YRRG");
-  EXPECT_EQ(row(views, 350, {100, 300, 500, 700}), "yrrg");
+  EXPECT_EQ(coloursInRow(views, 50, {100, 300, 500, 700}), "GBBY");
+  EXPECT_EQ(coloursInRow(views, 150, {100, 300, 500, 700}), "gbby");
+  EXPECT_EQ(coloursInRow(views, 250, {100, 300, 500, 700}), "YRRG");
+  EXPECT_EQ(coloursInRow(views, 350, {100, 300, 500, 700}), "yrrg");
 
   window_.SwitchMode(kHemisphere, false);
   const Picture sphere = Draw(window_, surfaces_);
-  EXPECT_EQ(row(sphere, 150, {300, 500}), "YR");
-  EXPECT_EQ(row(sphere, 250, {300, 500}), "yr");
+  EXPECT_EQ(coloursInRow(sphere, 150, {300, 500}), "YR");
+  EXPECT_EQ(coloursInRow(sphere, 250, {300, 500}), "yr");
 }
 
 // Shows a square in the middle of each lens circle. It must still be a square in the small views.

@@ -29,9 +29,9 @@ constexpr Viewport kWholeView{0, 0, kSize, kSize};
 // Waits until another thread has made the condition true. Returns false after 30 seconds.
 template <typename Condition>
 bool WaitUntil(const Condition& condition) {
-  const auto limit = base::Clock::now() + 30s;
+  const auto deadline = base::Clock::now() + 30s;
   while (!condition()) {
-    if (base::Clock::now() > limit) return false;
+    if (base::Clock::now() > deadline) return false;
     std::this_thread::sleep_for(10ms);
   }
   return true;
@@ -76,10 +76,10 @@ class WindowTest : public testing::Test {
 
   // Returns the colours of evenly spaced points in one row of the window, one letter for each
   // point.
-  static std::string ColoursAlongRow(const Picture& view, int left, int right, int y, int places) {
+  static std::string ColoursAlongRow(const Picture& view, int left, int right, int y, int points) {
     std::string letters;
-    for (int i = 0; i < places; ++i) {
-      const int x = left + (right - left) * (2 * i + 1) / (2 * places);
+    for (int i = 0; i < points; ++i) {
+      const int x = left + (right - left) * (2 * i + 1) / (2 * points);
       letters += static_cast<char>(std::tolower(ColourLetter(view.At(x, y))));
     }
     return letters;
@@ -163,7 +163,7 @@ TEST_F(WindowTest, AClickOnTheOverviewTurnsTheSelectedViewToThatPoint) {
   ShowPicture(window_, dotted);
   window_.SwitchMode(kFiveViewsAndOverview, false);
 
-  const auto whiteIn = [](const Picture& view, int left, int top, int size) {
+  const auto findWhiteDot = [](const Picture& view, int left, int top, int size) {
     int count = 0, x = 0, y = 0;
     for (int i = top; i < top + size; ++i) {
       for (int j = left; j < left + size; ++j) {
@@ -176,12 +176,12 @@ TEST_F(WindowTest, AClickOnTheOverviewTurnsTheSelectedViewToThatPoint) {
     EXPECT_GT(count, 0) << "no dot from " << left << ", " << top;
     return count ? std::pair(x / count, y / count) : std::pair(0, 0);
   };
-  const auto [dotX, dotY] = whiteIn(Draw(), 0, 0, 400);
+  const auto [dotX, dotY] = findWhiteDot(Draw(), 0, 0, 400);
   window_.DoTapOrMouseDown(dotX, dotY);
   EXPECT_EQ(window_.PressedSubView(), -1);
   window_.DoTapOrMouseUp(dotX, dotY, 0);
 
-  const auto [x, y] = whiteIn(Draw(), 400, 0, 200);
+  const auto [x, y] = findWhiteDot(Draw(), 400, 0, 200);
   EXPECT_NEAR(x, 500, 10);
   EXPECT_GT(y, 100 - 24);  // the dot is a little above the middle
   EXPECT_LT(y, 100 - 10);
@@ -244,19 +244,21 @@ TEST_F(WindowTest, AMovingEnlargedPictureStaysInTheWindowAfterAResizeOrReset) {
   window_.SetTransformVector(VectorKind::kScale, {4, 4, 4}, false, 0);
   // Starts to move the picture sideways to the position "end", in units of half the window's
   // height.
-  const auto swing = [&](float end) {
+  const auto startMoving = [&](float end) {
     window_.StartAnimation({.kind = VectorKind::kPosition, .end = {end, 0, 0}, .steps = 50});
   };
-  const auto rest = [&] { return WaitUntil([&] { return !window_.NeedsContinuousRedraw(); }); };
-  swing(9);  // until the picture's edge is at the window's edge
+  const auto waitUntilStill = [&] {
+    return WaitUntil([&] { return !window_.NeedsContinuousRedraw(); });
+  };
+  startMoving(9);  // until the picture's edge is at the window's edge
   window_.SetWindowWidthHeight(200, 600);
-  ASSERT_TRUE(rest());
+  ASSERT_TRUE(waitUntilStill());
   EXPECT_NEAR(Position().x, 1, 1e-4);
 
   // Opening another video resets the position and must stop the animation.
-  swing(0.5f);
+  startMoving(0.5f);
   window_.ResetPosition();
-  ASSERT_TRUE(rest());
+  ASSERT_TRUE(waitUntilStill());
   EXPECT_EQ(Position().x, 0);
 }
 
@@ -285,10 +287,10 @@ TEST_F(WindowTest, AnEnlargedPictureMovesExactlyWithThePointer) {
     glClear(GL_COLOR_BUFFER_BIT);
     window_.Draw(surfaces_.ForWindows(), {0, kSize - kHeight, kWidth, kHeight});
     const Picture view = context_.ReadPixels();
-    constexpr int kX = kWidth / 2 + kRight, kY = kHeight / 2 + kDown, kNear = 8;
-    EXPECT_EQ(ColourLetter(view.At(kX - kNear, kY - kNear)), 'R') << zoom;
-    EXPECT_EQ(ColourLetter(view.At(kX + kNear, kY - kNear)), 'G') << zoom;
-    EXPECT_EQ(ColourLetter(view.At(kX - kNear, kY + kNear)), 'G') << zoom;
+    constexpr int kX = kWidth / 2 + kRight, kY = kHeight / 2 + kDown, kOffset = 8;
+    EXPECT_EQ(ColourLetter(view.At(kX - kOffset, kY - kOffset)), 'R') << zoom;
+    EXPECT_EQ(ColourLetter(view.At(kX + kOffset, kY - kOffset)), 'G') << zoom;
+    EXPECT_EQ(ColourLetter(view.At(kX - kOffset, kY + kOffset)), 'G') << zoom;
   }
 }
 
@@ -329,10 +331,10 @@ TEST_F(WindowTest, ASmallerViewAngleDoesNotBreakAViewThatIsZoomedInFar) {
 }
 
 TEST_F(WindowTest, AClickFindsTheRightSubViewUpToTheLastPixel) {
-  struct Case {
+  struct Click {
     int layout, x, y, subView;
   };
-  const Case cases[] = {
+  const Click clicks[] = {
       {kFourViews, 601, 601, 1},
       {kFourViews, 0, 0, 2},
       {kTwoViewsAndStrip, 601, 10, 1},
@@ -343,19 +345,19 @@ TEST_F(WindowTest, AClickFindsTheRightSubViewUpToTheLastPixel) {
       {kTwoViewsStripAndOverview, 10, 590, 2},
   };
   window_.SetWindowWidthHeight(601, 601);
-  for (const Case& each : cases) {
-    window_.SwitchMode(each.layout, false);
-    window_.DoTapOrMouseDown(each.x, each.y);
-    EXPECT_EQ(window_.PressedSubView(), each.subView)
-        << "layout " << each.layout << " at " << each.x << ", " << each.y;
+  for (const Click& click : clicks) {
+    window_.SwitchMode(click.layout, false);
+    window_.DoTapOrMouseDown(click.x, click.y);
+    EXPECT_EQ(window_.PressedSubView(), click.subView)
+        << "layout " << click.layout << " at " << click.x << ", " << click.y;
   }
 }
 
 TEST_F(WindowTest, AnAnimationReachesItsTargetAndCallsOnEndOnce) {
-  std::promise<void> again;
+  std::promise<void> secondEnded;
   std::atomic<int> calls = 0;
   KEAnimation second{VectorKind::kPosition, false, 0, {2, 0, 0}, 5};
-  second.onEnd = [&] { again.set_value(); };
+  second.onEnd = [&] { secondEnded.set_value(); };
   KEAnimation first{VectorKind::kPosition, false, 0, {1, 0, 0}, 10};
   first.onEnd = [&, second] {
     ++calls;
@@ -364,7 +366,7 @@ TEST_F(WindowTest, AnAnimationReachesItsTargetAndCallsOnEndOnce) {
   };
   const long finished = window_.StartAnimation(first);
   EXPECT_NE(finished, 0);
-  ASSERT_EQ(again.get_future().wait_for(30s), std::future_status::ready);
+  ASSERT_EQ(secondEnded.get_future().wait_for(30s), std::future_status::ready);
   EXPECT_EQ(calls, 1);
   EXPECT_EQ(window_.GetTransformVector(VectorKind::kPosition, false, 0), (Vector3<float>{2, 0, 0}));
 
@@ -463,24 +465,24 @@ TEST_F(WindowTest, TextsOverThePictureCanBeShownAndHidden) {
   Picture white(8, 8);
   white.Fill(0, 0, 8, 8, {255, 255, 255});
   const unsigned text = CreateTexture(white);
-  const auto lit = [&] {
+  const auto listVisibleTexts = [&] {
     const Picture view = Draw();
-    std::string places;
-    if (ColourLetter(view.At(100, 15)) == 'W') places += "strip ";
-    if (ColourLetter(view.At(580, 75)) == 'W') places += "mark ";
-    if (ColourLetter(view.At(100, 545)) == 'W') places += "info ";
-    return places;
+    std::string texts;
+    if (ColourLetter(view.At(100, 15)) == 'W') texts += "strip ";
+    if (ColourLetter(view.At(580, 75)) == 'W') texts += "mark ";
+    if (ColourLetter(view.At(100, 545)) == 'W') texts += "info ";
+    return texts;
   };
-  EXPECT_EQ(lit(), "");
+  EXPECT_EQ(listVisibleTexts(), "");
   window_.SetOSDTexture(text);
   window_.LoadRecordStatuTexture(text);
   window_.PutInfo(text);
-  EXPECT_EQ(lit(), "strip info ");
+  EXPECT_EQ(listVisibleTexts(), "strip info ");
   window_.ShowRecordStatu(true);
   window_.ShowOSD(false);
-  EXPECT_EQ(lit(), "mark info ");
+  EXPECT_EQ(listVisibleTexts(), "mark info ");
   ShowPicture(window_, test_support::CompassPicture(256, 256));
-  EXPECT_EQ(lit(), "mark ") << "the information ends with the next picture";
+  EXPECT_EQ(listVisibleTexts(), "mark ") << "the information ends with the next picture";
   glDeleteTextures(1, &text);
 }
 
@@ -522,7 +524,7 @@ TEST_F(WindowTest, TheSelectedViewIsMarkedAndOutlinedOnTheOverview) {
   EXPECT_TRUE(isMarked(view, 599, 150));
 
   // The red outline on the overview must follow the rotation of the small view.
-  const auto redAt = [&](const Picture& overview) {
+  const auto getOutlineX = [&](const Picture& overview) {
     int x = 0, count = 0;
     for (int i = 0; i < 400 * 400; ++i) {
       if (!isMarked(overview, i % 400, i / 400)) continue;
@@ -533,11 +535,11 @@ TEST_F(WindowTest, TheSelectedViewIsMarkedAndOutlinedOnTheOverview) {
   };
   window_.SwitchMode(kFiveViewsAndOverview, false);
   window_.DoTapOrMouseDown(300, 190);
-  EXPECT_GT(redAt(Draw()), 240);
+  EXPECT_GT(getOutlineX(Draw()), 240);
   window_.DoTapOrMouseDown(100, 190);
-  EXPECT_LT(redAt(Draw()), 160);
+  EXPECT_LT(getOutlineX(Draw()), 160);
   window_.SetSelected(false);
-  EXPECT_EQ(redAt(Draw()), -1);
+  EXPECT_EQ(getOutlineX(Draw()), -1);
 }
 
 TEST_F(WindowTest, TheLoadingRingRotatesUntilLoadingEnds) {
@@ -561,11 +563,11 @@ TEST_F(WindowTest, CalibrationCirclesCanBeDraggedAndResized) {
   window_.DoTapOrMouseMove(440, 330, 0);
   window_.DoTapOrMouseUp(440, 330, 0);
   for (int i = 0; i < 50; ++i) window_.DoTapOrMouseWheel(-1, 440, 330);
-  const auto moved = window_.Get_FM_CircleOptions(1);
-  ASSERT_TRUE(moved);
-  EXPECT_NEAR(moved->x, 0.8f, 1e-5);
-  EXPECT_NEAR(moved->y, -0.1f, 1e-5);
-  EXPECT_NEAR(moved->radius, 0.5f, 1e-5);
+  const auto circle = window_.Get_FM_CircleOptions(1);
+  ASSERT_TRUE(circle);
+  EXPECT_NEAR(circle->x, 0.8f, 1e-5);
+  EXPECT_NEAR(circle->y, -0.1f, 1e-5);
+  EXPECT_NEAR(circle->radius, 0.5f, 1e-5);
   EXPECT_EQ(window_.Get_FM_CircleOptions(0)->x, -1);
   EXPECT_FALSE(window_.Get_FM_CircleOptions(2));
 
@@ -614,7 +616,7 @@ TEST_F(WindowTest, TheLogoIsShownWhileThereIsNoVideo) {
   texture.Load(image->width, image->height, GL_RGBA, image->rgba.data());
   window_.SetNoVideoTexture(texture.name());
 
-  EXPECT_EQ(ColoursAlongRow(Draw(), 150, 450, 150, 2), "rg") << "the video goes first";
+  EXPECT_EQ(ColoursAlongRow(Draw(), 150, 450, 150, 2), "rg") << "the video hides the logo";
   // Enlarge and move the video. This must not affect the logo.
   window_.SetTransformVector(VectorKind::kScale, {4, 4, 4}, false, 0);
   window_.SetTransformVector(VectorKind::kPosition, {0, 3, 0}, false, 0);
@@ -622,7 +624,7 @@ TEST_F(WindowTest, TheLogoIsShownWhileThereIsNoVideo) {
   EXPECT_EQ(ColoursAlongRow(Draw(), 150, 450, 150, 2), "rr");
   EXPECT_EQ(ColoursAlongRow(Draw(), 150, 450, 450, 2), "bb");
 
-  EXPECT_FALSE(LoadImageFile("concat:" + path)) << "an address";
+  EXPECT_FALSE(LoadImageFile("concat:" + path)) << "not a file name";
   std::ofstream(path) << "no picture";
   EXPECT_FALSE(LoadImageFile(path));
   std::filesystem::remove(path);
