@@ -17,11 +17,11 @@
 namespace device_link {
 namespace {
 
-constexpr std::chrono::seconds kLimit{60};
+constexpr std::chrono::seconds kTimeout{60};
 
 Application* application;
 
-std::string Text(const void* data, int length) {
+std::string ToText(const void* data, int length) {
   return {static_cast<const char*>(data), static_cast<size_t>(length)};
 }
 
@@ -51,16 +51,16 @@ Application::Application() {
   callbacks_.OnVconRecv2 = [](VCON_HANDLE*, void* data, int length) {
     {
       const std::lock_guard lock(application->mutex_);
-      application->vconData_ += Text(data, length);
+      application->vconData_ += ToText(data, length);
     }
-    application->Add("vcon " + Text(data, length));
+    application->Add("vcon " + ToText(data, length));
   };
   callbacks_.OnRecvFrameEx = [](P2PHandle, unsigned short type, void* data, int length,
                                 unsigned long long timeMs, unsigned int width, unsigned int height,
                                 unsigned int sampleRate, unsigned int sampleWidth,
                                 unsigned int channels, char* codec) {
     const std::lock_guard lock(application->mutex_);
-    application->frames_.push_back({type, Text(data, length), timeMs, width, height, sampleRate,
+    application->frames_.push_back({type, ToText(data, length), timeMs, width, height, sampleRate,
                                     sampleWidth, channels, codec ? codec : ""});
     application->added_.notify_all();
   };
@@ -73,8 +73,8 @@ Application::~Application() {
   // use it, and it has the settings of this test.
   const std::weak_ptr<uidl::Endpoint> endpoint = uidl::Endpoint::GetShared();
   ke_p2p_exit();
-  const auto limit = base::Clock::now() + kLimit;
-  while (!endpoint.expired() && base::Clock::now() < limit) {
+  const auto deadline = base::Clock::now() + kTimeout;
+  while (!endpoint.expired() && base::Clock::now() < deadline) {
     std::this_thread::sleep_for(std::chrono::milliseconds(5));
   }
   ke_p2p_set_tcpt_server("", 0);
@@ -93,19 +93,19 @@ std::vector<std::string> Application::Events() {
 
 bool Application::WaitForEvent(std::string_view event) {
   std::unique_lock lock(mutex_);
-  return added_.wait_for(lock, kLimit,
+  return added_.wait_for(lock, kTimeout,
                          [&] { return std::ranges::find(events_, event) != events_.end(); });
 }
 
 std::string Application::WaitForVconData(size_t length) {
   std::unique_lock lock(mutex_);
-  added_.wait_for(lock, kLimit, [&] { return vconData_.size() >= length; });
+  added_.wait_for(lock, kTimeout, [&] { return vconData_.size() >= length; });
   return vconData_;
 }
 
 std::vector<Application::Frame> Application::TakeFrames(size_t count) {
   std::unique_lock lock(mutex_);
-  added_.wait_for(lock, kLimit, [&] { return frames_.size() >= count; });
+  added_.wait_for(lock, kTimeout, [&] { return frames_.size() >= count; });
   return std::exchange(frames_, {});
 }
 
@@ -115,7 +115,7 @@ void Application::DiscardFrames() {
 }
 
 void ExpectClip(const std::vector<Application::Frame>& frames, const test_devices::Clip& clip) {
-  const auto bytes = [](const auto& sent) {
+  const auto getData = [](const auto& sent) {
     return std::string(sent.data.begin(), sent.data.end());
   };
   size_t pictures = 0;
@@ -134,13 +134,13 @@ void ExpectClip(const std::vector<Application::Frame>& frames, const test_device
     }
     const test_support::AccessUnit& sent = clip.frames[pictures++ % clip.frames.size()];
     EXPECT_EQ(frame.type, sent.key ? 1 : 2);
-    EXPECT_EQ(frame.data, bytes(sent));
+    EXPECT_EQ(frame.data, getData(sent));
     EXPECT_EQ(frame.codec, "H264");
     EXPECT_EQ(frame.width, 320u);
     EXPECT_EQ(frame.height, 240u);
   }
   EXPECT_GT(pictures, clip.frames.size());
-  EXPECT_EQ(sound.substr(0, 320), bytes(clip.sound[0]));
+  EXPECT_EQ(sound.substr(0, 320), getData(clip.sound[0]));
 }
 
 int Connection::ConnectThroughRelay(uint16_t port) {
@@ -151,12 +151,12 @@ int Connection::ConnectThroughRelay(uint16_t port) {
   return ke_p2p_connect3(handle_, "SIMDEV01", nullptr, 0);
 }
 
-void RunWithTimeout(std::chrono::seconds limit, const char* taskName,
+void RunWithTimeout(std::chrono::seconds timeout, const char* taskName,
                     const std::function<void()>& task) {
   std::packaged_task<void()> packaged(task);
   const auto done = packaged.get_future();
   std::thread thread(std::move(packaged));
-  if (done.wait_for(limit) != std::future_status::ready) {
+  if (done.wait_for(timeout) != std::future_status::ready) {
     ADD_FAILURE() << taskName << " hangs";
     std::fflush(stdout);
     std::_Exit(1);

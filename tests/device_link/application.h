@@ -77,7 +77,7 @@ class Connection {
 
 // Runs a task. If it doesn't finish in time, reports a failure and exits the program, because the
 // connection that hangs can't be closed.
-void RunWithTimeout(std::chrono::seconds limit, const char* taskName,
+void RunWithTimeout(std::chrono::seconds timeout, const char* taskName,
                     const std::function<void()>& task);
 
 }  // namespace device_link

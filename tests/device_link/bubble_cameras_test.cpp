@@ -42,8 +42,8 @@ void InterruptThreads(const std::string& name) {
   DIR* tasks = opendir("/proc/self/task");
   while (const dirent* task = readdir(tasks)) {
     std::ifstream file(std::string("/proc/self/task/") + task->d_name + "/comm");
-    std::string comm;
-    if (std::getline(file, comm) && comm == name) {
+    std::string threadName;
+    if (std::getline(file, threadName) && threadName == name) {
       syscall(SYS_tgkill, getpid(), std::atoi(task->d_name), SIGUSR1);
     }
   }
@@ -108,10 +108,10 @@ TEST(BubbleCameras, AShortStreamListIsCompleteWhenItsRootElementEnds) {
 // This test takes ten seconds, until the request on the second connection times out.
 TEST(BubbleCameras, ADeviceWithOneConnectionIsAskedForItsStreamsOnlyOnce) {
   test_devices::CameraState state{{.liveSpeed = 10}};
-  int links = 0;
+  int linkCount = 0;
   test_devices::TcpServer camera(
       0, [&](test_devices::Link& link) -> std::unique_ptr<test_devices::Session> {
-        if (++links > 1) return std::make_unique<SilentSession>(link);
+        if (++linkCount > 1) return std::make_unique<SilentSession>(link);
         return std::make_unique<test_devices::BubbleSession>(state, link);
       });
   Application application;

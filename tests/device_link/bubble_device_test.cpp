@@ -36,14 +36,14 @@ class BubbleDevice : public testing::Test {
 
 // Returns the frame number that the decoded test picture shows, or -1 if decoding fails.
 int DecodedFrameNumber(VUDerev& decoder, const Application::Frame& frame) {
-  std::string padded = frame.data + std::string(MediaFrame::kPadding, '\0');
-  const std::span data(reinterpret_cast<const uint8_t*>(padded.data()), frame.data.size());
-  const auto picture = decoder.DecodeVideo(media::MakeMediaFrame(
+  std::string paddedData = frame.data + std::string(MediaFrame::kPadding, '\0');
+  const std::span data(reinterpret_cast<const uint8_t*>(paddedData.data()), frame.data.size());
+  const auto decoded = decoder.DecodeVideo(media::MakeMediaFrame(
       data, static_cast<media::FrameType>(frame.type), frame.timeMs, 0, frame.codec));
-  if (!picture) return -1;
-  test_support::Picture shown(picture->width, picture->height);
-  std::copy_n(picture->rgba.get(), shown.rgba.size(), shown.rgba.begin());
-  return test_support::ReadFrameNumber(shown);
+  if (!decoded) return -1;
+  test_support::Picture picture(decoded->width, decoded->height);
+  std::copy_n(decoded->rgba.get(), picture.rgba.size(), picture.rgba.begin());
+  return test_support::ReadFrameNumber(picture);
 }
 
 TEST_F(BubbleDevice, LiveStreamArrivesUnchanged) {
@@ -123,14 +123,14 @@ TEST_F(BubbleDevice, WrongPasswordAndUnreachableAddressGiveDifferentErrors) {
   EXPECT_EQ(ke_p2p_open_channel(connection_, 0, 0, 1), -1);
 
   // This port is in use, but nothing listens on it.
-  const base::Socket silent(socket(AF_INET, SOCK_STREAM, 0));
+  const base::Socket boundSocket(socket(AF_INET, SOCK_STREAM, 0));
   sockaddr_in address{.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
   socklen_t size = sizeof address;
-  ASSERT_EQ(bind(silent.fd(), reinterpret_cast<sockaddr*>(&address), size), 0);
-  getsockname(silent.fd(), reinterpret_cast<sockaddr*>(&address), &size);
-  Connection other;
-  EXPECT_LT(other.Connect(ntohs(address.sin_port)), 0);
-  EXPECT_EQ(ke_p2p_login(other, "admin", "pw"), -1);
+  ASSERT_EQ(bind(boundSocket.fd(), reinterpret_cast<sockaddr*>(&address), size), 0);
+  getsockname(boundSocket.fd(), reinterpret_cast<sockaddr*>(&address), &size);
+  Connection failedConnection;
+  EXPECT_LT(failedConnection.Connect(ntohs(address.sin_port)), 0);
+  EXPECT_EQ(ke_p2p_login(failedConnection, "admin", "pw"), -1);
   EXPECT_THAT(application_.Events(), ElementsAre("connect bubble", "login 2", "disconnect 3"));
 }
 
@@ -143,24 +143,24 @@ TEST_F(BubbleDevice, LoginWithoutAnswerTimesOutAfterTenSeconds) {
 
 TEST_F(BubbleDevice, TokenReplacesUserAndPassword) {
   // Returns a token as VerifyDecode expects it, encrypted with a key of zeros.
-  const auto token = [](std::string text) {
+  const auto makeToken = [](std::string text) {
     text.resize(32);
     std::string cipherText;
-    for (const size_t at : {0, 16}) {
+    for (const size_t offset : {0, 16}) {
       base::AesBlock block;
-      std::copy_n(text.begin() + at, block.size(), block.begin());
+      std::copy_n(text.begin() + offset, block.size(), block.begin());
       const base::AesBlock cipher = base::AesEncrypt(base::AesKey{}, block);
       cipherText.append(cipher.begin(), cipher.end());
     }
     return base::BASE64_encode(cipherText);
   };
-  const auto connect = [&](const std::string& text) {
+  const auto connectWithToken = [&](const std::string& token) {
     const Connection connection;
-    return ke_p2p_connect2(connection, "", "127.0.0.1", camera_.port(), text.c_str());
+    return ke_p2p_connect2(connection, "", "127.0.0.1", camera_.port(), token.c_str());
   };
-  EXPECT_EQ(connect(token("1700000000&admin&pw&")), 0);
-  EXPECT_EQ(connect(token("1700000000&admin&wrong&")), 2);
-  EXPECT_EQ(connect("no token"), 2);
+  EXPECT_EQ(connectWithToken(makeToken("1700000000&admin&pw&")), 0);
+  EXPECT_EQ(connectWithToken(makeToken("1700000000&admin&wrong&")), 2);
+  EXPECT_EQ(connectWithToken("no token"), 2);
 }
 
 TEST_F(BubbleDevice, LostConnectionIsReportedOnce) {
@@ -192,10 +192,10 @@ TEST_F(BubbleDevice, ClosingCancelsLoginAndConnect) {
   }
   {
     camera_.SetFaults({.sendsNothing = true});
-    Connection connecting;
-    auto connect = std::async([&] { return connecting.Connect(camera_.port()); });
+    Connection pendingConnection;
+    auto connect = std::async([&] { return pendingConnection.Connect(camera_.port()); });
     while (camera_.CountLinks() == 0) std::this_thread::yield();
-    ke_p2p_close(connecting);
+    ke_p2p_close(pendingConnection);
     EXPECT_LT(connect.get(), 0);
   }
   EXPECT_LT(base::Clock::now() - start, seconds(8));

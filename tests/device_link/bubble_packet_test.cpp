@@ -22,10 +22,10 @@ std::string MakePacketWithLength(uint32_t length, std::string_view rest) {
 
 // Passes the stream to a reader in chunks. Returns "type:payload" for each packet that the reader
 // finds, and "broken" if the reader can't read any further.
-std::vector<std::string> ReadInChunks(std::string_view stream, size_t first, size_t others) {
+std::vector<std::string> ReadInChunks(std::string_view stream, size_t firstSize, size_t otherSize) {
   std::vector<std::string> packets;
   PacketReader reader;
-  size_t chunkSize = first;
+  size_t chunkSize = firstSize;
   while (!stream.empty()) {
     const std::span<uint8_t> buffer = reader.GetReceiveBuffer();
     if (buffer.empty()) {
@@ -35,7 +35,7 @@ std::vector<std::string> ReadInChunks(std::string_view stream, size_t first, siz
     const size_t count = std::min({chunkSize, buffer.size(), stream.size()});
     std::copy_n(stream.begin(), count, buffer.begin());
     stream.remove_prefix(count);
-    chunkSize = chunkSize > count ? chunkSize - count : others;
+    chunkSize = chunkSize > count ? chunkSize - count : otherSize;
     if (const auto packet = reader.AddReceivedBytes(count)) {
       packets.push_back(std::to_string(packet->type) + ":" +
                         std::string(packet->payload.begin(), packet->payload.end()));
@@ -49,26 +49,28 @@ TEST(BubblePacketReader, FindsPacketsInChunksOfAnySize) {
       "garbage" + MakePacket(kLive, kHeartbeat, "\xAA\xAB") +
       MakeBytes({0, 0xAA, 0, 0, 0, 2, 9, 9}) +  // too short to contain a clock
       MakePacket(kReplay, kStopReplay) + "  " + MakePacket(kLive, kRefused, "x");
-  for (size_t first = 1; first <= stream.size(); ++first) {
-    for (const size_t others : {size_t{1}, size_t{3}, stream.size()}) {
-      EXPECT_THAT(ReadInChunks(stream, first, others), ElementsAre("2:\xAA\xAB", "4:", "8:x"))
-          << first << " bytes, then " << others;
+  for (size_t firstSize = 1; firstSize <= stream.size(); ++firstSize) {
+    for (const size_t otherSize : {size_t{1}, size_t{3}, stream.size()}) {
+      EXPECT_THAT(ReadInChunks(stream, firstSize, otherSize),
+                  ElementsAre("2:\xAA\xAB", "4:", "8:x"))
+          << firstSize << " bytes, then " << otherSize;
     }
   }
 }
 
-constexpr size_t kLongest = 4 << 20;
+constexpr size_t kMaxLength = 4 << 20;
 
 TEST(BubblePacketReader, AcceptsPacketsUpToTheMaximumLength) {
-  const std::string longest = MakePacketWithLength(kLongest, std::string(kLongest, 'p'));
-  EXPECT_THAT(ReadInChunks(longest, 1000, 100000), ElementsAre(testing::SizeIs(kLongest - 5 + 4)));
-  EXPECT_THAT(ReadInChunks(MakePacketWithLength(kLongest + 1, "pp") + longest, 1, 1),
+  const std::string longestPacket = MakePacketWithLength(kMaxLength, std::string(kMaxLength, 'p'));
+  EXPECT_THAT(ReadInChunks(longestPacket, 1000, 100000),
+              ElementsAre(testing::SizeIs(kMaxLength - 5 + 4)));
+  EXPECT_THAT(ReadInChunks(MakePacketWithLength(kMaxLength + 1, "pp") + longestPacket, 1, 1),
               ElementsAre("broken"));
 }
 
 TEST(BubblePacketReader, SkipsOnlyATooLongPacketInDataFromTheCaller) {
   const std::string stream =
-      MakePacketWithLength(kLongest + 1, "") + MakePacket(kReplay, kData, "frame");
+      MakePacketWithLength(kMaxLength + 1, "") + MakePacket(kReplay, kData, "frame");
   PacketReader reader;
   std::span bytes(reinterpret_cast<const uint8_t*>(stream.data()), stream.size());
   std::vector<int> types;
@@ -84,13 +86,13 @@ Packet MakeLivePacket(const std::string& payload) {
           .payload = {reinterpret_cast<const uint8_t*>(payload.data()), payload.size()}};
 }
 
-// Returns the payload of a sound packet whose header announces a x b bytes of samples.
-std::string MakeSoundPayload(uint32_t a, uint32_t b, const std::string& samples) {
+// Returns the payload of a sound packet whose header announces factorA x factorB bytes of samples.
+std::string MakeSoundPayload(uint32_t factorA, uint32_t factorB, const std::string& samples) {
   std::string payload;
   base::AppendBigEndian32(payload, 36 + samples.size());
   payload += std::string(2, '\0');
-  base::AppendLittleEndian32(payload, a);
-  base::AppendLittleEndian32(payload, b);
+  base::AppendLittleEndian32(payload, factorA);
+  base::AppendLittleEndian32(payload, factorB);
   payload += std::string(12, '?') + "G711A" + std::string(3, '\0');
   base::AppendLittleEndian32(payload, 8000);
   base::AppendLittleEndian32(payload, 16);
@@ -107,11 +109,11 @@ TEST(BubbleLiveFrame, DataEndsWithThePacket) {
   EXPECT_EQ(frame->sampleWidth, 16u);
   EXPECT_EQ(frame->timeMs, 7u);
 
-  const std::string lying = MakeSoundPayload(0xFFFFFFFF, 0xFFFFFFFF, "samples");
-  EXPECT_EQ(ReadLiveFrame(MakeLivePacket(lying))->data.size(), 7u);
+  const std::string oversizedSound = MakeSoundPayload(0xFFFFFFFF, 0xFFFFFFFF, "samples");
+  EXPECT_EQ(ReadLiveFrame(MakeLivePacket(oversizedSound))->data.size(), 7u);
   for (size_t size = 0; size < 4 + 2 + 36; ++size) {
-    const std::string cut = sound.substr(0, size);
-    EXPECT_FALSE(ReadLiveFrame(MakeLivePacket(cut))) << size;
+    const std::string truncatedSound = sound.substr(0, size);
+    EXPECT_FALSE(ReadLiveFrame(MakeLivePacket(truncatedSound))) << size;
   }
   const std::string video = MakeBytes({0, 1, 0, 0, 1, 0, 'v'});
   EXPECT_EQ(ReadLiveFrame(MakeLivePacket(video))->data.size(), 1u);
@@ -125,21 +127,21 @@ TEST(BubbleReplayFrame, RejectsWrongLengths) {
   payload.replace(82, 4, "H265");
   payload.replace(126, 4, "BRS ");
   payload += "frame";
-  const auto read = [&](uint8_t size) {
-    payload[3] = static_cast<char>(size);
+  const auto readWithLength = [&](uint8_t length) {
+    payload[3] = static_cast<char>(length);
     return ReadReplayFrame(MakeLivePacket(payload));
   };
-  const auto frame = read(128 + 5);
+  const auto frame = readWithLength(128 + 5);
   ASSERT_TRUE(frame);
   EXPECT_EQ(std::string(frame->data.begin(), frame->data.end()), "frame");
   EXPECT_EQ(frame->codec, "H265");
   EXPECT_EQ(frame->width, 64u);
   EXPECT_EQ(frame->height, 48u);
-  EXPECT_FALSE(read(128 + 6));
-  EXPECT_FALSE(read(128));
-  EXPECT_FALSE(read(0));
+  EXPECT_FALSE(readWithLength(128 + 6));
+  EXPECT_FALSE(readWithLength(128));
+  EXPECT_FALSE(readWithLength(0));
   payload[126] = '?';
-  EXPECT_EQ(read(128 + 5)->codec, "H264");
+  EXPECT_EQ(readWithLength(128 + 5)->codec, "H264");
 }
 
 // Removes the field that contains the current time, so that a test can compare the other bytes.
@@ -166,38 +168,39 @@ constexpr char kList[] =
 
 TEST(BubbleStreamReply, ListIsReadWhenItIsComplete) {
   const std::string reply = kList;
-  for (const size_t missing : {1, 10, 200}) {
-    const std::string part = reply.substr(0, reply.size() - missing);
-    EXPECT_EQ(ReadStreamReply(part).kind, StreamReply::kIncomplete);
+  for (const size_t missingBytes : {1, 10, 200}) {
+    const std::string incompleteReply = reply.substr(0, reply.size() - missingBytes);
+    EXPECT_EQ(ReadStreamReply(incompleteReply).kind, StreamReply::kIncomplete);
   }
-  const StreamReply read = ReadStreamReply(reply + "\xAA");
-  ASSERT_EQ(read.kind, StreamReply::kStreamList);
-  EXPECT_EQ(read.version, "1.1");
-  EXPECT_EQ(read.streamCount, 3);
-  EXPECT_EQ(read.remainingData, "\xAA");
-  ASSERT_EQ(read.description.streams.size(), 3u);
-  EXPECT_EQ(read.description.streams[0].codec, "H265");
-  EXPECT_EQ(read.description.streams[0].height, 1440u);
-  EXPECT_EQ(read.description.streams[1].codec, "H265");
-  EXPECT_EQ(read.description.streams[1].height, 64u);
-  EXPECT_EQ(read.description.streams[2].codec, "H264");
+  const StreamReply parsedReply = ReadStreamReply(reply + "\xAA");
+  ASSERT_EQ(parsedReply.kind, StreamReply::kStreamList);
+  EXPECT_EQ(parsedReply.version, "1.1");
+  EXPECT_EQ(parsedReply.streamCount, 3);
+  EXPECT_EQ(parsedReply.remainingData, "\xAA");
+  ASSERT_EQ(parsedReply.description.streams.size(), 3u);
+  EXPECT_EQ(parsedReply.description.streams[0].codec, "H265");
+  EXPECT_EQ(parsedReply.description.streams[0].height, 1440u);
+  EXPECT_EQ(parsedReply.description.streams[1].codec, "H265");
+  EXPECT_EQ(parsedReply.description.streams[1].height, 64u);
+  EXPECT_EQ(parsedReply.description.streams[2].codec, "H264");
 
   // If at least 1,024 bytes have arrived, the device may have cut off the list.
-  std::string longer = kList;
-  longer.insert(longer.find("<stream1"), std::string(1024, ' '));
-  const StreamReply cut = ReadStreamReply(longer.substr(0, longer.find("<stream2")));
-  EXPECT_EQ(cut.kind, StreamReply::kStreamList);
-  EXPECT_FALSE(cut.isComplete);
-  EXPECT_EQ(cut.version, "1.1");
-  EXPECT_EQ(cut.description.streams.size(), 2u);
-  EXPECT_TRUE(ReadStreamReply(longer).isComplete);
-  EXPECT_EQ(ReadStreamReply(longer).description.streams.size(), 3u);
+  std::string longReply = kList;
+  longReply.insert(longReply.find("<stream1"), std::string(1024, ' '));
+  const StreamReply truncatedReply =
+      ReadStreamReply(longReply.substr(0, longReply.find("<stream2")));
+  EXPECT_EQ(truncatedReply.kind, StreamReply::kStreamList);
+  EXPECT_FALSE(truncatedReply.isComplete);
+  EXPECT_EQ(truncatedReply.version, "1.1");
+  EXPECT_EQ(truncatedReply.description.streams.size(), 2u);
+  EXPECT_TRUE(ReadStreamReply(longReply).isComplete);
+  EXPECT_EQ(ReadStreamReply(longReply).description.streams.size(), 3u);
 }
 
 TEST(BubbleStreamReply, RecognisesAnswersWithoutAList) {
-  std::string deep = "HTTP/1.1 200 OK\n\n<a>";
-  for (int i = 0; i < 1500; ++i) deep += "<b>";
-  deep += "</a>";
+  std::string nested = "HTTP/1.1 200 OK\n\n<a>";
+  for (int i = 0; i < 1500; ++i) nested += "<b>";
+  nested += "</a>";
   const std::pair<std::string, StreamReply::Kind> kReplies[] = {
       {"HTTP/1.1 200 OK\r\nContent-Type: text/xml\r\n", StreamReply::kIncomplete},
       {"HTTP 1.1 200 OK\r\n\r\n<bubble/>", StreamReply::kStreamList},
@@ -208,7 +211,7 @@ TEST(BubbleStreamReply, RecognisesAnswersWithoutAList) {
       {"HTTP/1.1 302\ncontent-TYPE: FLV-Application/octet-stream\n\n", StreamReply::kPacketsOnly},
       {"bubble\r\nContent-Length: 0\r\n\r\n", StreamReply::kRefused},
       {"HTTP/1.1 200 OK\r\n\r\n<other/>" + std::string(1024, ' '), StreamReply::kRefused},
-      {deep, StreamReply::kRefused},
+      {nested, StreamReply::kRefused},
   };
   for (const auto& [text, kind] : kReplies) {
     EXPECT_EQ(ReadStreamReply(text).kind, kind) << text.substr(0, 80);

@@ -24,8 +24,8 @@ using std::chrono::milliseconds;
 using std::chrono::seconds;
 
 constexpr int kStart = 1'700'000'000;
-constexpr seconds kLimit{30};
-constexpr seconds kTooLong{5};  // a call that takes this long has timed out
+constexpr seconds kTimeout{30};
+constexpr seconds kMaxCallTime{5};  // a call that takes this long has timed out
 
 template <class Route>
 class Callbacks : public testing::Test {
@@ -59,52 +59,52 @@ TYPED_TEST(Callbacks, MayWaitForALockThatIsHeldDuringApiCalls) {
     Connection connection;
     ASSERT_EQ(LogIn(this->route_, connection), 0);
     ASSERT_EQ(ke_p2p_open_channel(connection, 0, 0, 1), 0);
-    base::Clock::duration longest{};
-    RunWithTimeout(kLimit, "a call that holds a lock", [&] {
+    base::Clock::duration longestCall{};
+    RunWithTimeout(kTimeout, "a call that holds a lock", [&] {
       for (int i = 0; i < 10; ++i) {
         const std::lock_guard guard(lock);
         std::this_thread::sleep_for(milliseconds(50));  // frames are queued by now
         const auto start = base::Clock::now();
         EXPECT_EQ(ke_p2p_ptz_ctrl(connection, 0, i % 4, 1, 5, 0), 0);
         EXPECT_EQ(ke_p2p_getChannelCount(connection), 1);
-        longest = std::max(longest, base::Clock::now() - start);
+        longestCall = std::max(longestCall, base::Clock::now() - start);
       }
     });
-    RunWithTimeout(kLimit, "the video", [] {
+    RunWithTimeout(kTimeout, "the video", [] {
       while (frames < 10) std::this_thread::sleep_for(milliseconds(1));
     });
-    EXPECT_LT(longest, kTooLong);
+    EXPECT_LT(longestCall, kMaxCallTime);
   }
   ke_p2p_exit();
 }
 
 TYPED_TEST(Callbacks, MaySendRequestsToTheDevice) {
-  static std::atomic<bool> isOver;
-  static std::atomic<int> channels, found;
-  isOver = false;
+  static std::atomic<bool> isDone;
+  static std::atomic<int> channelCount, recordingCount;
+  isDone = false;
   P2PCallBack callbacks{};
   callbacks.OnRecvFrameEx = [](P2PHandle device, unsigned short, void*, int, unsigned long long,
                                unsigned int, unsigned int, unsigned int, unsigned int, unsigned int,
                                char*) {
-    if (isOver) return;
-    channels = ke_p2p_getChannelCount(device);
+    if (isDone) return;
+    channelCount = ke_p2p_getChannelCount(device);
     char channel = 0;
     PlaybackSearchTask* task =
         ke_p2p_rec_FindFileTaskStart(device, &channel, 1, kStart, kStart + 600, 15);
-    found = ke_p2p_rec_FindFileCount(reinterpret_cast<unsigned long>(task));
+    recordingCount = ke_p2p_rec_FindFileCount(reinterpret_cast<unsigned long>(task));
     ke_p2p_rec_FindFileTaskClose(&task);
-    isOver = true;
+    isDone = true;
   };
   ASSERT_EQ(ke_p2p_init(&callbacks), 0);
   {
     Connection connection;
     ASSERT_EQ(LogIn(this->route_, connection), 0);
     ASSERT_EQ(ke_p2p_open_channel(connection, 0, 0, 1), 0);
-    RunWithTimeout(kLimit, "a callback that asks", [] {
-      while (!isOver) std::this_thread::sleep_for(milliseconds(1));
+    RunWithTimeout(kTimeout, "a callback that sends requests", [] {
+      while (!isDone) std::this_thread::sleep_for(milliseconds(1));
     });
-    EXPECT_EQ(channels, 1);
-    EXPECT_EQ(found, 1);
+    EXPECT_EQ(channelCount, 1);
+    EXPECT_EQ(recordingCount, 1);
   }
   ke_p2p_exit();
 }
@@ -118,34 +118,34 @@ TYPED_TEST(Callbacks, MayStopAPlaybackThatIsBeingPaused) {
   Connection connection;
   ASSERT_EQ(LogIn(this->route_, connection), 0);
   VCON_HANDLE* const vcon = ke_p2p_vcon_create(connection, "clock");
-  const auto stop = [](void*, int, int, int, int, const char*, int, int, int, int,
-                       unsigned long long, unsigned int, void*) {
+  const auto stopPlayback = [](void*, int, int, int, int, const char*, int, int, int, int,
+                               unsigned long long, unsigned int, void*) {
     if (isStopped || !playback) return;
     isInCallback = true;
     while (!mayStop) std::this_thread::sleep_for(milliseconds(1));
     EXPECT_EQ(ke_p2p_rec_PlaybackStop(playback), 0);
     isStopped = true;
   };
-  for (const bool isFull : {false, true}) {
+  for (const bool isConnectionBusy : {false, true}) {
     playback = 0;
     isInCallback = mayStop = isStopped = false;
-    playback = this->Play(connection, stop);
+    playback = this->Play(connection, stopPlayback);
     ASSERT_NE(playback, 0u);
-    RunWithTimeout(kLimit, "a pause beside a callback that stops", [&] {
+    RunWithTimeout(kTimeout, "pausing a playback that its callback stops", [&] {
       while (!isInCallback) std::this_thread::sleep_for(milliseconds(1));
-      std::thread sender([&] {
+      std::thread sendThread([&] {
         std::string data(5000, 'x');
-        for (int i = 0; isFull && i < 5; ++i) {
+        for (int i = 0; isConnectionBusy && i < 5; ++i) {
           EXPECT_EQ(ke_p2p_vcon_send(vcon, static_cast<int>(data.size()), data.data()), 0);
         }
       });
       std::this_thread::sleep_for(milliseconds(50));
-      std::thread user([&] { ke_p2p_rec_PlaybackPause(playback); });
+      std::thread pauseThread([&] { ke_p2p_rec_PlaybackPause(playback); });
       std::this_thread::sleep_for(milliseconds(5));
       mayStop = true;
       while (!isStopped) std::this_thread::sleep_for(milliseconds(1));
-      user.join();
-      sender.join();
+      pauseThread.join();
+      sendThread.join();
     });
   }
 }
@@ -155,25 +155,25 @@ TYPED_TEST(Callbacks, MayStopAPlaybackThatIsBeingPaused) {
 TYPED_TEST(Callbacks, MayCloseTheirConnection) {
   static std::atomic<P2PHandle> device;
   static std::atomic<int> frames;
-  static std::promise<base::Clock::duration> isClosed;
+  static std::promise<base::Clock::duration> closeTime;
   frames = 0;
-  isClosed = {};
+  closeTime = {};
   const Application application;
   TypeParam route{{.recordings = {{.start = kStart, .end = kStart + 60'000}}, .replaySpeed = 0}};
   Connection connection;
   ASSERT_EQ(LogIn(route, connection), 0);
   device = connection;
-  const auto close = [](void*, int, int, int, int, const char*, int, int, int, int,
-                        unsigned long long, unsigned int, void*) {
+  const auto closeConnection = [](void*, int, int, int, int, const char*, int, int, int, int,
+                                  unsigned long long, unsigned int, void*) {
     std::this_thread::sleep_for(milliseconds(20));
     if (++frames != 30) return;
     const auto start = base::Clock::now();
     ke_p2p_close(device);
-    isClosed.set_value(base::Clock::now() - start);
+    closeTime.set_value(base::Clock::now() - start);
   };
-  ASSERT_NE(this->Play(connection, close), 0u);
-  RunWithTimeout(kLimit, "a callback that closes",
-                 [] { EXPECT_LT(isClosed.get_future().get(), kTooLong); });
+  ASSERT_NE(this->Play(connection, closeConnection), 0u);
+  RunWithTimeout(kTimeout, "a callback that closes the connection",
+                 [] { EXPECT_LT(closeTime.get_future().get(), kMaxCallTime); });
 }
 
 // The application detects by itself that the connection is lost. It connects again before
@@ -217,16 +217,16 @@ TEST(SlowCallbacks, DontDelayTheDetectionOfALostConnection) {
   Connection connection;
   ASSERT_EQ(connection.Connect(camera.port()), 0);
   ASSERT_EQ(ke_p2p_login(connection, "admin", "pw"), 0);
-  const auto wait = [](void*, int, int, int, int, const char*, int, int, int, int,
-                       unsigned long long, unsigned int,
-                       void*) { const std::lock_guard guard(lock); };
+  const auto waitForLock = [](void*, int, int, int, int, const char*, int, int, int, int,
+                              unsigned long long, unsigned int,
+                              void*) { const std::lock_guard guard(lock); };
   const std::lock_guard guard(lock);
   char channel = 0;
-  ASSERT_TRUE(ke_p2p_rec_PlaybackStart(connection, &channel, 1, kStart, kStart + 60'000, 15, wait,
-                                       nullptr));
+  ASSERT_TRUE(ke_p2p_rec_PlaybackStart(connection, &channel, 1, kStart, kStart + 60'000, 15,
+                                       waitForLock, nullptr));
   std::this_thread::sleep_for(seconds(1));  // by now, the queue for frames is full
   camera.DropLinks();
-  RunWithTimeout(kLimit, "the loss", [&] {
+  RunWithTimeout(kTimeout, "the detection of the lost connection", [&] {
     while (ke_p2p_GetConnectProto(connection) != std::string("BadProtoName")) {
       std::this_thread::sleep_for(milliseconds(100));
     }
@@ -237,9 +237,9 @@ TEST(SlowCallbacks, DontDelayTheDetectionOfALostConnection) {
 
 // The device has sent a lot of data before it answers the request.
 TEST(SlowCallbacks, MaySendRequestsToAFastDevice) {
-  static std::promise<int> channels;
+  static std::promise<int> channelCount;
   static std::atomic<int> frames;
-  channels = {};
+  channelCount = {};
   frames = 0;
   const Application application;
   const test_devices::SoupCamera camera(
@@ -249,16 +249,16 @@ TEST(SlowCallbacks, MaySendRequestsToAFastDevice) {
   device = connection;
   ASSERT_EQ(connection.Connect(camera.port()), 0);
   ASSERT_EQ(ke_p2p_login(connection, "admin", "pw"), 0);
-  const auto ask = [](void*, int, int, int, int, const char*, int, int, int, int,
-                      unsigned long long, unsigned int, void*) {
+  const auto requestChannelCount = [](void*, int, int, int, int, const char*, int, int, int, int,
+                                      unsigned long long, unsigned int, void*) {
     if (++frames > 1) return;
     std::this_thread::sleep_for(seconds(2));
-    channels.set_value(ke_p2p_getChannelCount(device));
+    channelCount.set_value(ke_p2p_getChannelCount(device));
   };
   char channel = 0;
   ASSERT_TRUE(ke_p2p_rec_PlaybackStartV2(connection, &channel, 1, kStart, kStart + 60'000, 15, 1,
-                                         ask, nullptr));
-  EXPECT_EQ(channels.get_future().get(), 1);
+                                         requestChannelCount, nullptr));
+  EXPECT_EQ(channelCount.get_future().get(), 1);
 }
 
 // Frames arrive faster than the application handles them when the user stops the playback.
@@ -270,8 +270,8 @@ TEST(SlowCallbacks, StopWithTheirPlayback) {
   Connection connection;
   ASSERT_EQ(connection.Connect(camera.port()), 0);
   ASSERT_EQ(ke_p2p_login(connection, "admin", "pw"), 0);
-  const auto look = [](void*, int, int, int, int, const char*, int, int, int, int,
-                       unsigned long long, unsigned int, void*) {
+  const auto handleFrameSlowly = [](void*, int, int, int, int, const char*, int, int, int, int,
+                                    unsigned long long, unsigned int, void*) {
     ++frames;
     std::this_thread::sleep_for(milliseconds(60));
   };
@@ -279,35 +279,36 @@ TEST(SlowCallbacks, StopWithTheirPlayback) {
     frames = 0;
     char channel = 0;
     const auto playback = reinterpret_cast<unsigned long>(ke_p2p_rec_PlaybackStart(
-        connection, &channel, 1, kStart, kStart + 60'000, 15, look, nullptr));
+        connection, &channel, 1, kStart, kStart + 60'000, 15, handleFrameSlowly, nullptr));
     ASSERT_NE(playback, 0u);
     while (frames < 8) std::this_thread::sleep_for(milliseconds(1));
-    const int before = frames;
+    const int framesBeforeStop = frames;
     EXPECT_EQ(ke_p2p_rec_PlaybackStop(playback), 0);
-    EXPECT_LE(frames - before, 3);
+    EXPECT_LE(frames - framesBeforeStop, 3);
   }
 }
 
 // A device may send data faster than the application handles it, in very small packets.
 TEST(CallbackThread, PostWaitsWhenTheQueueIsFull) {
-  constexpr int kFarTooMany = 1'000'000;
+  constexpr int kTooManyCallbacks = 1'000'000;
   std::promise<void> mayReturn;
   CallbackThread callbacks;
   callbacks.Post({}, [&](auto) { mayReturn.get_future().wait(); });
-  int count = 0;
-  for (base::Clock::duration wait{}; wait < milliseconds(500) && count < kFarTooMany; ++count) {
+  int postedCount = 0;
+  for (base::Clock::duration waitTime{};
+       waitTime < milliseconds(500) && postedCount < kTooManyCallbacks; ++postedCount) {
     const auto start = base::Clock::now();
     callbacks.Post(base::AsBytes("x"), [](auto) {});
-    wait = base::Clock::now() - start;
+    waitTime = base::Clock::now() - start;
   }
-  EXPECT_LT(count, kFarTooMany);
+  EXPECT_LT(postedCount, kTooManyCallbacks);
   mayReturn.set_value();
 }
 
 // Frames arrive faster than the application can show them, while the user moves the camera.
 TEST(CallbackThread, QueueStaysShortWhenCallbacksAreSlow) {
   const std::string picture(20'000, 'x');
-  base::Clock::duration oldest{};
+  base::Clock::duration longestDelay{};
   std::promise<void> isBusy, isOver;
   CallbackThread callbacks;
   // Post waits for space in the queue only while a callback is running. So keep the thread busy
@@ -320,41 +321,41 @@ TEST(CallbackThread, QueueStaysShortWhenCallbacksAreSlow) {
   for (int i = 0; i < 300; ++i) {
     callbacks.GetDeviceForBlockingRequest(std::make_shared<int>());
     callbacks.Post(base::AsBytes(picture), [&, start = base::Clock::now()](auto) {
-      oldest = std::max(oldest, base::Clock::now() - start);
+      longestDelay = std::max(longestDelay, base::Clock::now() - start);
       std::this_thread::sleep_for(milliseconds(10));
     });
   }
   callbacks.Post({}, [&](auto) { isOver.set_value(); });
   isOver.get_future().wait();
-  EXPECT_LT(oldest, milliseconds(1500));
+  EXPECT_LT(longestDelay, milliseconds(1500));
 }
 
 // Frames arrive while a callback is running. Requests that the device answers immediately must not
 // let frames queue up. During a long request, the queue has to grow, because the answer may arrive
 // after the frames.
 TEST(CallbackThread, QueueGrowsOnlyDuringLongRequests) {
-  constexpr int kFew = 50;
+  constexpr int kShortQueue = 50;
   const auto device = std::make_shared<int>();
   CallbackThread callbacks;
   const SlowApplication application(
       [&](auto data, auto callback) { callbacks.Post(data, std::move(callback)); });
 
-  constexpr milliseconds kShort{10};
+  constexpr milliseconds kShortRequest{10};
   int queuedDuringShortRequests = 0;
-  base::Clock::duration longest{};  // on a busy machine, any request can take long
-  for (int i = 0; i < 300 && longest < kShort; ++i) {
+  base::Clock::duration longestRequest{};  // on a busy machine, any request can take long
+  for (int i = 0; i < 300 && longestRequest < kShortRequest; ++i) {
     queuedDuringShortRequests = application.queuedFrameCount();
     const auto start = base::Clock::now();
     auto request = callbacks.GetDeviceForBlockingRequest(device);
     while (base::Clock::now() - start < milliseconds(1)) {
     }
     request.reset();
-    longest = std::max(longest, base::Clock::now() - start);
+    longestRequest = std::max(longestRequest, base::Clock::now() - start);
   }
-  EXPECT_LT(queuedDuringShortRequests, kFew);
+  EXPECT_LT(queuedDuringShortRequests, kShortQueue);
 
   const auto request = callbacks.GetDeviceForBlockingRequest(device);
-  while (application.queuedFrameCount() < kFew) std::this_thread::sleep_for(milliseconds(1));
+  while (application.queuedFrameCount() < kShortQueue) std::this_thread::sleep_for(milliseconds(1));
 }
 
 }  // namespace

@@ -23,49 +23,52 @@ namespace {
 
 // The limit for calls that must return immediately. It is generous for a busy machine, but shorter
 // than any timeout.
-constexpr base::milliseconds kAtOnce{1000};
+constexpr base::milliseconds kMaxCloseTime{1000};
 
 // Returns how long ke_p2p_close takes while another thread tries to connect to an unreachable
 // device.
-base::milliseconds TimeToClose(const char* id, const char* host, uint16_t port) {
+base::milliseconds MeasureCloseTime(const char* id, const char* host, uint16_t port) {
   Application application;
   const P2PHandle device = ke_p2p_create_p2phandle(nullptr, nullptr);
-  std::thread connecting([&] { EXPECT_NE(ke_p2p_connect3(device, id, host, port), 0); });
+  std::thread connectThread([&] { EXPECT_NE(ke_p2p_connect3(device, id, host, port), 0); });
   std::this_thread::sleep_for(std::chrono::milliseconds(500));
   const auto start = base::Clock::now();
   ke_p2p_close(device);
-  const auto time = std::chrono::ceil<base::milliseconds>(base::Clock::now() - start);
-  connecting.join();
-  return time;
+  const auto closeTime = std::chrono::ceil<base::milliseconds>(base::Clock::now() - start);
+  connectThread.join();
+  return closeTime;
 }
 
 }  // namespace
 
 TEST(Closing, CloseReturnsImmediatelyDuringConnect) {
-  const test_devices::UdpPeer silence([](const std::string&) { return std::string(); });
+  const test_devices::UdpPeer silentPeer([](const std::string&) { return std::string(); });
   base::Settings settings;
   settings.lanBroadcast = settings.gatewayHost = "127.0.0.1";
-  settings.bubbleSearchPort = settings.soupDiscoverPort = settings.gatewayPort = silence.port();
+  settings.bubbleSearchPort = settings.soupDiscoverPort = settings.gatewayPort = silentPeer.port();
   base::SetSettings(settings);
-  EXPECT_LT(TimeToClose("", kSlowName, 80), kAtOnce) << "the device's name";
-  EXPECT_LT(TimeToClose("SIMDEV01", "", 0), kAtOnce) << "a silent cloud";
-  EXPECT_LT(TimeToClose("12345678901234567890", "", 0), kAtOnce) << "a long id";
+  EXPECT_LT(MeasureCloseTime("", kSlowName, 80), kMaxCloseTime)
+      << "while looking up the device's name";
+  EXPECT_LT(MeasureCloseTime("SIMDEV01", "", 0), kMaxCloseTime) << "while the cloud doesn't answer";
+  EXPECT_LT(MeasureCloseTime("12345678901234567890", "", 0), kMaxCloseTime)
+      << "while searching for a UID";
   settings.relayProxyHost = kSlowName;
   base::SetSettings(settings);
-  EXPECT_LT(TimeToClose("SIMDEV02", "", 0), kAtOnce) << "the relay's name";
+  EXPECT_LT(MeasureCloseTime("SIMDEV02", "", 0), kMaxCloseTime)
+      << "while looking up the relay's name";
   base::SetSettings({});
 }
 
 TEST(Closing, ExitClosesAllConnectionsImmediately) {
-  const test_devices::UdpPeer silence([](const std::string&) { return std::string(); });
+  const test_devices::UdpPeer silentPeer([](const std::string&) { return std::string(); });
   base::Settings settings;
   settings.gatewayHost = "127.0.0.1";
-  settings.bubbleSearchPort = settings.soupDiscoverPort = settings.gatewayPort = silence.port();
+  settings.bubbleSearchPort = settings.soupDiscoverPort = settings.gatewayPort = silentPeer.port();
   base::SetSettings(settings);
   const Application application;
-  std::vector<std::thread> connecting;
+  std::vector<std::thread> connectThreads;
   for (int i = 0; i < 64; ++i) {
-    connecting.emplace_back([i] {
+    connectThreads.emplace_back([i] {
       const P2PHandle device = ke_p2p_create_p2phandle(nullptr, nullptr);
       EXPECT_NE(ke_p2p_connect3(device, ("DEV" + std::to_string(i)).c_str(), "", 0), 0);
     });
@@ -73,22 +76,22 @@ TEST(Closing, ExitClosesAllConnectionsImmediately) {
   std::this_thread::sleep_for(std::chrono::milliseconds(500));
   const auto start = base::Clock::now();
   ke_p2p_exit();
-  EXPECT_LT(base::Clock::now() - start, kAtOnce);
-  for (std::thread& thread : connecting) thread.join();
+  EXPECT_LT(base::Clock::now() - start, kMaxCloseTime);
+  for (std::thread& thread : connectThreads) thread.join();
   base::SetSettings({});
 }
 
 // When the network fails, all connections may notify the application at the same time.
 TEST(Closing, SeveralCallbacksMayCallExitAtTheSameTime) {
   static std::barrier bothAreLost(2);
-  static std::atomic<int> ended;
-  ended = 0;
+  static std::atomic<int> exitCount;
+  exitCount = 0;
   P2PCallBack callbacks{};
   callbacks.OnDisconnect = [](P2PHandle, int reason) {
     if (reason != kP2PClosedByPeer) return;
     bothAreLost.arrive_and_wait();
     ke_p2p_exit();
-    ++ended;
+    ++exitCount;
   };
   ASSERT_EQ(ke_p2p_init(&callbacks), 0);
   {
@@ -98,11 +101,11 @@ TEST(Closing, SeveralCallbacksMayCallExitAtTheSameTime) {
       ASSERT_EQ(ke_p2p_connect3(device, "", "127.0.0.1", camera.port()), 0);
     }
   }
-  for (int i = 0; i < 1000 && ended < 2; ++i) {
+  for (int i = 0; i < 1000 && exitCount < 2; ++i) {
     std::this_thread::sleep_for(std::chrono::milliseconds(10));
   }
-  ASSERT_EQ(ended, 2);
-  EXPECT_EQ(ke_p2p_init(&callbacks), 0) << "it can start again";
+  ASSERT_EQ(exitCount, 2);
+  EXPECT_EQ(ke_p2p_init(&callbacks), 0) << "the library can be initialised again";
   ke_p2p_exit();
 }
 
@@ -136,10 +139,10 @@ TEST(Closing, CallbacksCannotConnectDuringExit) {
 // callback, even if this callback itself has already closed the connection or stopped the playback.
 TEST(Closing, CloseStopAndExitWaitForTheRunningCallback) {
   constexpr int kStart = 1'700'000'000;
-  static std::atomic<bool> isEnded, hasReturned;
+  static std::atomic<bool> isClosed, hasReturned;
   static std::atomic<unsigned long> playback;
-  static const auto goOn = [] {
-    isEnded = true;
+  static const auto finishCallback = [] {
+    isClosed = true;
     std::this_thread::sleep_for(std::chrono::milliseconds(200));
     hasReturned = true;
   };
@@ -148,35 +151,35 @@ TEST(Closing, CloseStopAndExitWaitForTheRunningCallback) {
                                unsigned int, unsigned int, unsigned int, unsigned int, unsigned int,
                                char*) {
     ke_p2p_close(device);
-    goOn();
+    finishCallback();
   };
-  const auto stop = [](void*, int, int, int, int, const char*, int, int, int, int,
-                       unsigned long long, unsigned int, void*) {
+  const auto stopPlayback = [](void*, int, int, int, int, const char*, int, int, int, int,
+                               unsigned long long, unsigned int, void*) {
     while (!playback) std::this_thread::yield();
     ke_p2p_rec_PlaybackStop(playback);
-    goOn();
+    finishCallback();
   };
   const test_devices::BubbleCamera camera({.recordings = {{.start = kStart, .end = kStart + 60}}});
-  enum End { kClose, kStop, kExit };
-  for (const End end : {kClose, kStop, kExit}) {
-    isEnded = hasReturned = false;
+  enum Call { kClose, kStop, kExit };
+  for (const Call call : {kClose, kStop, kExit}) {
+    isClosed = hasReturned = false;
     playback = 0;
     ASSERT_EQ(ke_p2p_init(&callbacks), 0);
     const P2PHandle device = ke_p2p_create_p2phandle(nullptr, nullptr);
     ASSERT_EQ(ke_p2p_connect3(device, "", "127.0.0.1", camera.port()), 0);
     ASSERT_EQ(ke_p2p_login(device, "admin", "pw"), 0);
     char channel = 0;
-    if (end == kStop) {
-      playback = reinterpret_cast<unsigned long>(
-          ke_p2p_rec_PlaybackStart(device, &channel, 1, kStart, kStart + 60, 15, stop, nullptr));
+    if (call == kStop) {
+      playback = reinterpret_cast<unsigned long>(ke_p2p_rec_PlaybackStart(
+          device, &channel, 1, kStart, kStart + 60, 15, stopPlayback, nullptr));
     } else {
       ke_p2p_open_channel(device, 0, 0, 1);
     }
-    while (!isEnded) std::this_thread::sleep_for(std::chrono::milliseconds(1));
-    if (end == kClose) ke_p2p_close(device);
-    if (end == kStop) ke_p2p_rec_PlaybackStop(playback);
-    if (end == kExit) ke_p2p_exit();
-    EXPECT_TRUE(hasReturned) << end;
+    while (!isClosed) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    if (call == kClose) ke_p2p_close(device);
+    if (call == kStop) ke_p2p_rec_PlaybackStop(playback);
+    if (call == kExit) ke_p2p_exit();
+    EXPECT_TRUE(hasReturned) << call;
     ke_p2p_exit();
   }
 }
@@ -184,8 +187,8 @@ TEST(Closing, CloseStopAndExitWaitForTheRunningCallback) {
 TEST(Closing, FrameCallbacksMayCloseEachOthersStreams) {
   static std::barrier bothHaveFrames(2);
   static std::atomic<P2PHandle> devices[2];
-  static std::atomic<int> frames, ended;
-  frames = ended = 0;
+  static std::atomic<int> frames, closedStreams;
+  frames = closedStreams = 0;
   P2PCallBack callbacks{};
   callbacks.OnRecvFrameEx = [](P2PHandle device, unsigned short, void*, int, unsigned long long,
                                unsigned int, unsigned int, unsigned int, unsigned int, unsigned int,
@@ -193,7 +196,7 @@ TEST(Closing, FrameCallbacksMayCloseEachOthersStreams) {
     if (++frames > 2) return;
     bothHaveFrames.arrive_and_wait();
     ke_p2p_open_channel(devices[device == devices[0]], 0, 0, 0);
-    ++ended;
+    ++closedStreams;
   };
   ASSERT_EQ(ke_p2p_init(&callbacks), 0);
   const test_devices::BubbleCamera camera;
@@ -203,10 +206,10 @@ TEST(Closing, FrameCallbacksMayCloseEachOthersStreams) {
     ASSERT_EQ(ke_p2p_login(device, "admin", "pw"), 0);
     ASSERT_EQ(ke_p2p_open_channel(device, 0, 0, 1), 0);
   }
-  for (int i = 0; i < 1000 && ended < 2; ++i) {
+  for (int i = 0; i < 1000 && closedStreams < 2; ++i) {
     std::this_thread::sleep_for(std::chrono::milliseconds(10));
   }
-  ASSERT_EQ(ended, 2);
+  ASSERT_EQ(closedStreams, 2);
   ke_p2p_exit();
 }
 
@@ -244,25 +247,25 @@ TEST(Closing, HandlesAreNeverReused) {
   Connection connection;
   ASSERT_EQ(connection.Connect(camera.port()), 0);
   ASSERT_EQ(ke_p2p_login(connection, "admin", "pw"), 0);
-  const auto play = [&] {
+  const auto startPlayback = [&] {
     char channel = 0;
-    const auto ignore = [](void*, int, int, int, int, const char*, int, int, int, int,
-                           unsigned long long, unsigned int, void*) {};
+    const auto ignoreFrame = [](void*, int, int, int, int, const char*, int, int, int, int,
+                                unsigned long long, unsigned int, void*) {};
     return reinterpret_cast<unsigned long>(ke_p2p_rec_PlaybackStart(
-        connection, &channel, 1, kStart, kStart + 60, 15, ignore, nullptr));
+        connection, &channel, 1, kStart, kStart + 60, 15, ignoreFrame, nullptr));
   };
   std::set<unsigned long> handles;
-  constexpr size_t kTimes = 200;
-  while (handles.size() < kTimes) {
+  constexpr size_t kHandleCount = 200;
+  while (handles.size() < kHandleCount) {
     const P2PHandle device = ke_p2p_create_p2phandle(nullptr, nullptr);
-    ASSERT_TRUE(handles.insert(device).second) << "after " << handles.size();
+    ASSERT_TRUE(handles.insert(device).second) << "handles so far: " << handles.size();
     ke_p2p_close(device);
-    const unsigned long playback = play();
-    ASSERT_TRUE(handles.insert(playback).second) << "after " << handles.size();
+    const unsigned long playback = startPlayback();
+    ASSERT_TRUE(handles.insert(playback).second) << "handles so far: " << handles.size();
     EXPECT_EQ(ke_p2p_rec_PlaybackStop(playback), 0);
     VCON_HANDLE* const vcon = ke_p2p_vcon_create(connection, "clock");
     ASSERT_TRUE(handles.insert(reinterpret_cast<unsigned long>(vcon)).second)
-        << "after " << handles.size();
+        << "handles so far: " << handles.size();
     EXPECT_EQ(ke_p2p_vcon_destroy(vcon), 0);
   }
 }
@@ -278,8 +281,8 @@ TEST(Closing, StoppingAPlaybackTwiceDoesNotStopTheNextOne) {
           connection, &channel, 1, kStart, kStart + 60, 15, callback, this));
     }
     Connection connection;
-    std::promise<unsigned long> first;
-    std::future<int> user;
+    std::promise<unsigned long> firstPlayback;
+    std::future<int> userStop;
     std::atomic<int> frames = 0;
     std::promise<void> isNextStarted;
   };
@@ -291,25 +294,25 @@ TEST(Closing, StoppingAPlaybackTwiceDoesNotStopTheNextOne) {
   const auto playNext = [](void*, int, int, int, int, const char*, int, int, int, int,
                            unsigned long long, unsigned int, void* user) {
     Viewer& viewer = *static_cast<Viewer*>(user);
-    const unsigned long first = viewer.first.get_future().get();
-    viewer.user = std::async(std::launch::async, ke_p2p_rec_PlaybackStop, first);
+    const unsigned long firstPlayback = viewer.firstPlayback.get_future().get();
+    viewer.userStop = std::async(std::launch::async, ke_p2p_rec_PlaybackStop, firstPlayback);
     // Give the user's thread time to call ke_p2p_rec_PlaybackStop, which waits for this callback.
     std::this_thread::sleep_for(std::chrono::milliseconds(200));
-    ke_p2p_rec_PlaybackStop(first);
-    const auto count = [](void*, int, int, int, int, const char*, int, int, int, int,
-                          unsigned long long, unsigned int,
-                          void* user) { ++static_cast<Viewer*>(user)->frames; };
-    EXPECT_NE(viewer.Play(count), 0);
+    ke_p2p_rec_PlaybackStop(firstPlayback);
+    const auto countFrame = [](void*, int, int, int, int, const char*, int, int, int, int,
+                               unsigned long long, unsigned int,
+                               void* user) { ++static_cast<Viewer*>(user)->frames; };
+    EXPECT_NE(viewer.Play(countFrame), 0);
     viewer.isNextStarted.set_value();
   };
-  viewer.first.set_value(viewer.Play(playNext));
+  viewer.firstPlayback.set_value(viewer.Play(playNext));
   viewer.isNextStarted.get_future().get();
-  viewer.user.wait();
-  const int before = viewer.frames;
-  for (int i = 0; i < 1000 && viewer.frames < before + 10; ++i) {
+  viewer.userStop.wait();
+  const int framesBefore = viewer.frames;
+  for (int i = 0; i < 1000 && viewer.frames < framesBefore + 10; ++i) {
     std::this_thread::sleep_for(std::chrono::milliseconds(10));
   }
-  EXPECT_GE(viewer.frames, before + 10);
+  EXPECT_GE(viewer.frames, framesBefore + 10);
 }
 
 // An application may close a stream, vcon or playback in the callback that receives the first data.
@@ -319,8 +322,8 @@ TYPED_TEST_SUITE(EndsInCallbacks, AllRoutes);
 
 TYPED_TEST(EndsInCallbacks, StreamsVconsAndPlaybacksCanBeClosed) {
   constexpr int kStart = 1'700'000'000;
-  static std::atomic<int> frames, answers, replayed;
-  frames = answers = replayed = 0;
+  static std::atomic<int> frames, answers, replayedFrames;
+  frames = answers = replayedFrames = 0;
   P2PCallBack callbacks{};
   callbacks.OnRecvFrameEx = [](P2PHandle device, unsigned short, void*, int, unsigned long long,
                                unsigned int, unsigned int, unsigned int, unsigned int, unsigned int,
@@ -345,21 +348,21 @@ TYPED_TEST(EndsInCallbacks, StreamsVconsAndPlaybacksCanBeClosed) {
     static std::promise<unsigned long> playback;
     playback = {};
     char channel = 0;
-    const auto stop = [](void*, int, int, int, int, const char*, int, int, int, int,
-                         unsigned long long, unsigned int, void*) {
+    const auto stopPlayback = [](void*, int, int, int, int, const char*, int, int, int, int,
+                                 unsigned long long, unsigned int, void*) {
       EXPECT_EQ(ke_p2p_rec_PlaybackStop(playback.get_future().get()), 0);
-      ++replayed;
+      ++replayedFrames;
     };
-    playback.set_value(reinterpret_cast<unsigned long>(
-        ke_p2p_rec_PlaybackStart(connection, &channel, 1, kStart, kStart + 60, 15, stop, nullptr)));
-    for (int i = 0; i < 1000 && (frames == 0 || answers == 0 || replayed == 0); ++i) {
+    playback.set_value(reinterpret_cast<unsigned long>(ke_p2p_rec_PlaybackStart(
+        connection, &channel, 1, kStart, kStart + 60, 15, stopPlayback, nullptr)));
+    for (int i = 0; i < 1000 && (frames == 0 || answers == 0 || replayedFrames == 0); ++i) {
       std::this_thread::sleep_for(std::chrono::milliseconds(10));
     }
     // No callback may be called after closing.
     std::this_thread::sleep_for(std::chrono::milliseconds(200));
     EXPECT_EQ(frames, 1);
     EXPECT_EQ(answers, 1);
-    EXPECT_EQ(replayed, 1);
+    EXPECT_EQ(replayedFrames, 1);
   }
   ke_p2p_exit();
 }
@@ -372,10 +375,10 @@ TYPED_TEST(EndsInCallbacks, PlaybacksCanStopEachOther) {
     TypeParam route;
     Connection connection;
     std::promise<unsigned long> playback;
-    Viewer* other = nullptr;
+    Viewer* otherViewer = nullptr;
     std::latch* bothPlay = nullptr;
     std::atomic<int> frames = 0;
-    std::promise<int> stopped;
+    std::promise<int> stopResult;
   };
   const Application application;
   const test_devices::CameraOptions options{.recordings = {{.start = kStart, .end = kStart + 60}}};
@@ -386,14 +389,15 @@ TYPED_TEST(EndsInCallbacks, PlaybacksCanStopEachOther) {
     viewer->bothPlay = &bothPlay;
     ASSERT_EQ(LogIn(viewer->route, viewer->connection), 0);
   }
-  viewers[0]->other = viewers[1].get();
-  viewers[1]->other = viewers[0].get();
+  viewers[0]->otherViewer = viewers[1].get();
+  viewers[1]->otherViewer = viewers[0].get();
   const auto stopOther = [](void*, int, int, int, int, const char*, int, int, int, int,
                             unsigned long long, unsigned int, void* user) {
     Viewer& viewer = *static_cast<Viewer*>(user);
     if (++viewer.frames > 1) return;
     viewer.bothPlay->arrive_and_wait();
-    viewer.stopped.set_value(ke_p2p_rec_PlaybackStop(viewer.other->playback.get_future().get()));
+    viewer.stopResult.set_value(
+        ke_p2p_rec_PlaybackStop(viewer.otherViewer->playback.get_future().get()));
   };
   for (const auto& viewer : viewers) {
     char channel = 0;
@@ -401,9 +405,9 @@ TYPED_TEST(EndsInCallbacks, PlaybacksCanStopEachOther) {
         viewer->connection, &channel, 1, kStart, kStart + 60, 15, stopOther, viewer.get())));
   }
   for (const auto& viewer : viewers) {
-    auto stopped = viewer->stopped.get_future();
-    ASSERT_EQ(stopped.wait_for(std::chrono::seconds(10)), std::future_status::ready);
-    EXPECT_EQ(stopped.get(), 0);
+    auto stopResult = viewer->stopResult.get_future();
+    ASSERT_EQ(stopResult.wait_for(std::chrono::seconds(10)), std::future_status::ready);
+    EXPECT_EQ(stopResult.get(), 0);
   }
 }
 

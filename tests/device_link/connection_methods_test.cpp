@@ -26,8 +26,8 @@ using testing::ElementsAre;
 using testing::Not;
 using testing::StartsWith;
 
-constexpr seconds kLimit{20};
-constexpr const char* kNames[] = {"bubble", "hole", "turn", "stcp", "websocket"};
+constexpr seconds kTimeout{20};
+constexpr const char* kMethodNames[] = {"bubble", "hole", "turn", "stcp", "websocket"};
 
 // Controls the connection attempts of all five methods and records them.
 class MethodScript {
@@ -36,14 +36,14 @@ class MethodScript {
   // result is added or the method is closed.
   void AddResult(Protocol::_enProtocolType method, int result) {
     const std::lock_guard lock(mutex_);
-    answers_[method].push_back(result);
+    results_[method].push_back(result);
     changed_.notify_all();
   }
 
   bool WaitForAttempt(const std::string& attempt) {
     std::unique_lock lock(mutex_);
     return changed_.wait_for(
-        lock, kLimit, [&] { return std::ranges::find(attempts_, attempt) != attempts_.end(); });
+        lock, kTimeout, [&] { return std::ranges::find(attempts_, attempt) != attempts_.end(); });
   }
 
   std::vector<std::string> Attempts() {
@@ -52,20 +52,20 @@ class MethodScript {
   }
 
   int RunAttempt(Protocol::_enProtocolType method, const std::string& address,
-                 const std::atomic<bool>& closed) {
+                 const std::atomic<bool>& isClosed) {
     std::unique_lock lock(mutex_);
-    attempts_.push_back(kNames[method] + (" " + address));
+    attempts_.push_back(kMethodNames[method] + (" " + address));
     changed_.notify_all();
-    changed_.wait(lock, [&] { return closed || !answers_[method].empty(); });
-    if (closed) return -1;
-    const int result = answers_[method].front();
-    answers_[method].erase(answers_[method].begin());
+    changed_.wait(lock, [&] { return isClosed || !results_[method].empty(); });
+    if (isClosed) return -1;
+    const int result = results_[method].front();
+    results_[method].erase(results_[method].begin());
     return result;
   }
 
-  void Close(std::atomic<bool>& closed) {
+  void Close(std::atomic<bool>& isClosed) {
     const std::lock_guard lock(mutex_);
-    closed = true;
+    isClosed = true;
     changed_.notify_all();
   }
 
@@ -73,52 +73,52 @@ class MethodScript {
   std::mutex mutex_;
   std::condition_variable changed_;
   // Guarded by mutex_:
-  std::map<int, std::vector<int>> answers_;
+  std::map<int, std::vector<int>> results_;
   std::vector<std::string> attempts_;
 };
 
 class ScriptedProtocol final : public IdleProtocol {
  public:
   ScriptedProtocol(MethodScript& script, _enProtocolType type, ProtocolSink& sink)
-      : IdleProtocol(kNames[type]), script_(script), type_(type), sink_(sink) {}
+      : IdleProtocol(kMethodNames[type]), script_(script), type_(type), sink_(sink) {}
 
-  void Lose() { sink_.OnClose(this); }
+  void LoseConnection() { sink_.OnClose(this); }
 
   int ConnectToServer(const std::string& ip, uint16_t port, const std::string&) override {
-    return script_.RunAttempt(type_, ip + ":" + std::to_string(port), closed_);
+    return script_.RunAttempt(type_, ip + ":" + std::to_string(port), isClosed_);
   }
-  void Close() override { script_.Close(closed_); }
+  void Close() override { script_.Close(isClosed_); }
 
  private:
   MethodScript& script_;
   const _enProtocolType type_;
   ProtocolSink& sink_;
-  std::atomic<bool> closed_ = false;
+  std::atomic<bool> isClosed_ = false;
 };
 
 // Provides the addresses of cloud servers, and the device's local address if the test sets it.
 struct Addresses final : RetrieveAddrInfo {
   Address GetYoraAddr(const std::string&, const Stop& stop) override {
     while (isCloudSlow && !stop) std::this_thread::yield();
-    return isCloudThere ? base::ResolveIpv4("127.0.0.9", 9) : std::nullopt;
+    return isCloudReachable ? base::ResolveIpv4("127.0.0.9", 9) : std::nullopt;
   }
   std::optional<std::string> GetTcptProxy(const std::string&, const Stop&) override {
     return "::1";
   }
-  Address GetLocalTcpAddr(const std::string&, const Stop&) override { return local; }
+  Address GetLocalTcpAddr(const std::string&, const Stop&) override { return localAddress; }
   Address GetBubbleAddr(const std::string&, const Stop&, const Stop&) override {
     return std::nullopt;
   }
 
   void GetNatType(const std::string&, int* ours, int* theirs) override {
-    *ours = routers.first;
-    *theirs = routers.second;
+    *ours = natTypes.first;
+    *theirs = natTypes.second;
   }
 
-  std::atomic<bool> isCloudThere = true;
+  std::atomic<bool> isCloudReachable = true;
   std::atomic<bool> isCloudSlow = false;  // if true, look-ups last until they are cancelled
-  Address local;
-  std::pair<int, int> routers{base::kNatUnknown, base::kNatUnknown};
+  Address localAddress;
+  std::pair<int, int> natTypes{base::kNatUnknown, base::kNatUnknown};
 };
 
 class Race : public testing::Test, protected ClientSink {
@@ -133,24 +133,24 @@ class Race : public testing::Test, protected ClientSink {
     return winner ? winner->ProtoName() : "none";
   }
 
-  void OnClose(Protocol*) override { ++losses_; }
-  void OnHolePunchFailed(_enStatusEventCode why) override {
-    holeFailure_ = why;
+  void OnClose(Protocol*) override { ++disconnects_; }
+  void OnHolePunchFailed(_enStatusEventCode reason) override {
+    holeFailure_ = reason;
     holeFailure_.notify_all();
   }
 
   MethodScript script_;
   Addresses addresses_;
   YoraStatistics statistics_{addresses_};
-  std::atomic<int> losses_ = 0;
+  std::atomic<int> disconnects_ = 0;
   std::atomic<int> holeFailure_ = 0;
   // The protocols of the last Connect.
-  std::array<ScriptedProtocol*, Protocol::kTypeCount> methods_{};
+  std::array<ScriptedProtocol*, Protocol::kTypeCount> protocols_{};
   KemuClient client_{*this,
                      [this](Protocol::_enProtocolType type, ProtocolSink& sink) {
-                       auto method = std::make_unique<ScriptedProtocol>(script_, type, sink);
-                       methods_[type] = method.get();
-                       return method;
+                       auto protocol = std::make_unique<ScriptedProtocol>(script_, type, sink);
+                       protocols_[type] = protocol.get();
+                       return protocol;
                      },
                      addresses_, statistics_};
 };
@@ -187,12 +187,12 @@ TEST_F(Race, RelayIsUsedAfterThreeSecondsWithoutADirectConnection) {
 }
 
 TEST_F(Race, RelayIsFoundWhenTheCloudAnswersLate) {
-  addresses_.isCloudThere = false;
+  addresses_.isCloudReachable = false;
   auto connect = Connect();
   script_.AddResult(Protocol::kBubble, -1);
   script_.AddResult(Protocol::kSoupOverTcp, -1);
   holeFailure_.wait(0);
-  addresses_.isCloudThere = true;
+  addresses_.isCloudReachable = true;
   script_.AddResult(Protocol::kTurn, 0);
   script_.AddResult(Protocol::kSoupOverWebSocket, -1);
   EXPECT_EQ(connect.get(), 0);
@@ -201,7 +201,7 @@ TEST_F(Race, RelayIsFoundWhenTheCloudAnswersLate) {
 
 TEST_F(Race, UnreachableCloudIsNotReportedAfterConnecting) {
   addresses_.isCloudSlow = true;
-  addresses_.isCloudThere = false;
+  addresses_.isCloudReachable = false;
   script_.AddResult(Protocol::kBubble, 0);
   EXPECT_EQ(Connect().get(), 0);
   client_.Close();
@@ -209,7 +209,7 @@ TEST_F(Race, UnreachableCloudIsNotReportedAfterConnecting) {
 }
 
 TEST_F(Race, DiscoveredAddressIsTriedAfterTheGivenOneHasFailed) {
-  addresses_.local = base::ResolveIpv4("127.0.0.5", 5);
+  addresses_.localAddress = base::ResolveIpv4("127.0.0.5", 5);
   auto connect = Connect();
   for (const auto method : {Protocol::kHole, Protocol::kSoupOverWebSocket, Protocol::kTurn,
                             Protocol::kBubble, Protocol::kSoupOverTcp}) {
@@ -223,13 +223,13 @@ TEST_F(Race, DiscoveredAddressIsTriedAfterTheGivenOneHasFailed) {
 
 TEST_F(Race, ConnectReturnsWhyHolePunchingFailed) {
   const std::pair<int, int> kResults[] = {{-1, -1}, {-2, -10}, {-3, -11}, {-4, -9}, {-6, -12}};
-  for (const auto& [hole, expected] : kResults) {
+  for (const auto& [holeResult, connectResult] : kResults) {
     for (const auto method : {Protocol::kBubble, Protocol::kSoupOverTcp,
                               Protocol::kSoupOverWebSocket, Protocol::kTurn}) {
       script_.AddResult(method, -1);
     }
-    script_.AddResult(Protocol::kHole, hole);
-    EXPECT_EQ(Connect().get(), expected);
+    script_.AddResult(Protocol::kHole, holeResult);
+    EXPECT_EQ(Connect().get(), connectResult);
   }
   EXPECT_STREQ(Winner(), "none");
 }
@@ -247,7 +247,7 @@ TEST_F(Race, NoRelayIsTriedForAnOfflineDevice) {
 }
 
 TEST_F(Race, HolePunchingIsSkippedForSymmetricRouters) {
-  addresses_.routers = {base::kNatSymmetric, base::kNatPortRestricted};
+  addresses_.natTypes = {base::kNatSymmetric, base::kNatPortRestricted};
   for (const auto method :
        {Protocol::kBubble, Protocol::kSoupOverTcp, Protocol::kSoupOverWebSocket, Protocol::kTurn}) {
     script_.AddResult(method, -1);
@@ -268,22 +268,22 @@ TEST_F(Race, CloseStopsConnecting) {
   client_.Close();
   EXPECT_EQ(connect.get(), -1);
   EXPECT_EQ(Connect().get(), -1);
-  EXPECT_EQ(losses_, 0);
+  EXPECT_EQ(disconnects_, 0);
 }
 
 TEST_F(Race, LostDeviceIsReportedOnceWhileOtherMethodsAreStillTrying) {
   script_.AddResult(Protocol::kBubble, 0);
   EXPECT_EQ(Connect().get(), 0);
-  methods_[Protocol::kSoupOverTcp]->Lose();
-  EXPECT_EQ(losses_, 0);
-  methods_[Protocol::kBubble]->Lose();
-  EXPECT_EQ(losses_, 1);
+  protocols_[Protocol::kSoupOverTcp]->LoseConnection();
+  EXPECT_EQ(disconnects_, 0);
+  protocols_[Protocol::kBubble]->LoseConnection();
+  EXPECT_EQ(disconnects_, 1);
   EXPECT_STREQ(Winner(), "none");
 
   script_.AddResult(Protocol::kBubble, 0);
   EXPECT_EQ(Connect().get(), 0);
   EXPECT_STREQ(Winner(), "bubble");
-  EXPECT_EQ(losses_, 1);
+  EXPECT_EQ(disconnects_, 1);
 }
 
 TEST_F(Race, RelayThatDisconnectsWhileItWaitsIsNotUsed) {
@@ -292,7 +292,7 @@ TEST_F(Race, RelayThatDisconnectsWhileItWaitsIsNotUsed) {
   ASSERT_TRUE(
       script_.WaitForAttempt("websocket ::1:" + std::to_string(base::settings().relayProxyPort)));
   ASSERT_TRUE(script_.WaitForAttempt("bubble 127.0.0.1:80"));
-  methods_[Protocol::kSoupOverWebSocket]->Lose();
+  protocols_[Protocol::kSoupOverWebSocket]->LoseConnection();
   script_.AddResult(Protocol::kHole, -1);
   script_.AddResult(Protocol::kBubble, -1);
   script_.AddResult(Protocol::kSoupOverTcp, -1);

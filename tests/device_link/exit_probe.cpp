@@ -24,7 +24,7 @@ namespace {
 using base::Clock;
 using base::milliseconds;
 
-void Start(const char* gateway) {
+void InitLibrary(const char* gateway) {
   static P2PCallBack callbacks{};
   base::Settings settings;
   settings.lanBroadcast = "127.0.0.1";
@@ -40,61 +40,63 @@ void Connect(const std::string& id) {
   ke_p2p_close(device);
 }
 
-int EndWhileConnecting(milliseconds after) {
-  Start("");
+int ExitWhileConnecting(milliseconds delay) {
+  InitLibrary("");
   for (int i = 0; i < 16; ++i) {
     std::thread([i] {
       for (int k = 0;; ++k) Connect("DEV" + std::to_string(i) + "_" + std::to_string(k));
     }).detach();
   }
-  std::this_thread::sleep_for(after);
+  std::this_thread::sleep_for(delay);
   return 0;
 }
 
 // Calls ke_p2p_exit before the process exits.
-int EndAfterTheLibrary(milliseconds after) {
-  Start(kSlowName);
-  std::vector<std::thread> connecting;
-  for (int i = 0; i < 16; ++i) connecting.emplace_back(Connect, "DEV" + std::to_string(i));
-  std::this_thread::sleep_for(after);
+int ExitAfterClosingLibrary(milliseconds delay) {
+  InitLibrary(kSlowName);
+  std::vector<std::thread> connectThreads;
+  for (int i = 0; i < 16; ++i) connectThreads.emplace_back(Connect, "DEV" + std::to_string(i));
+  std::this_thread::sleep_for(delay);
   ke_p2p_exit();
-  for (std::thread& thread : connecting) thread.join();
+  for (std::thread& thread : connectThreads) thread.join();
   return 0;
 }
 
-struct End {
-  bool isCrash;
-  milliseconds time;  // how long the process took to exit
+struct ExitResult {
+  bool hasCrashed;
+  milliseconds exitTime;  // how long the process took to exit
 };
 
-End RunChild(std::string kind, int afterMs) {
-  std::string after = std::to_string(afterMs);
-  char self[] = "/proc/self/exe";
-  char* const arguments[] = {self, kind.data(), after.data(), nullptr};
+ExitResult RunChild(std::string kind, int delayMs) {
+  std::string delay = std::to_string(delayMs);
+  char program[] = "/proc/self/exe";
+  char* const arguments[] = {program, kind.data(), delay.data(), nullptr};
   const auto start = Clock::now();
   pid_t child = 0;
   int status = 1;
-  if (posix_spawn(&child, self, nullptr, nullptr, arguments, environ) == 0) {
+  if (posix_spawn(&child, program, nullptr, nullptr, arguments, environ) == 0) {
     waitpid(child, &status, 0);
   }
-  const auto time = std::chrono::ceil<milliseconds>(Clock::now() - start);
-  return {status != 0, time - milliseconds(afterMs)};
+  const auto exitTime = std::chrono::ceil<milliseconds>(Clock::now() - start);
+  return {status != 0, exitTime - milliseconds(delayMs)};
 }
 
 }  // namespace
 
-int main(int count, char** arguments) {
-  if (count == 3) {
-    const milliseconds after(std::atoi(arguments[2]));
-    return arguments[1] == std::string("slow") ? EndAfterTheLibrary(after)
-                                               : EndWhileConnecting(after);
+int main(int argc, char** argv) {
+  if (argc == 3) {
+    const milliseconds delay(std::atoi(argv[2]));
+    return argv[1] == std::string("slow") ? ExitAfterClosingLibrary(delay)
+                                          : ExitWhileConnecting(delay);
   }
-  const int ends = count > 1 ? std::atoi(arguments[1]) : 200;
+  const int processes = argc > 1 ? std::atoi(argv[1]) : 200;
   int crashes = 0;
-  for (int i = 0; i < ends; ++i) crashes += RunChild("busy", 5 + 37 * i % 300).isCrash;
-  const End slow = RunChild("slow", 300);
-  std::printf("%d of %d ends crashed\nwith a slow name server an end took %d ms%s\n", crashes, ends,
-              static_cast<int>(slow.time.count()), slow.isCrash ? " and crashed" : "");
-  constexpr milliseconds kAtOnce{2500};  // the name server takes twice as long to answer
-  return crashes != 0 || slow.isCrash || slow.time > kAtOnce;
+  for (int i = 0; i < processes; ++i) crashes += RunChild("busy", 5 + 37 * i % 300).hasCrashed;
+  const ExitResult slow = RunChild("slow", 300);
+  std::printf(
+      "%d of %d processes crashed\nwith a slow name server, a process took %d ms to exit%s\n",
+      crashes, processes, static_cast<int>(slow.exitTime.count()),
+      slow.hasCrashed ? " and crashed" : "");
+  constexpr milliseconds kMaxExitTime{2500};  // the name server takes twice as long to answer
+  return crashes != 0 || slow.hasCrashed || slow.exitTime > kMaxExitTime;
 }

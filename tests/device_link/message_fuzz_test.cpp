@@ -68,7 +68,8 @@ class Fuzz {
   void ReadDamagedMessages() {
     std::string text = PickRandom(kMessages);
     if (GetRandomBelow(2)) text += std::string("\0hello", 6);
-    for (int cuts = GetRandomBelow(4); cuts > 0 && !text.empty(); --cuts) Damage(text);
+    for (int damageCount = GetRandomBelow(4); damageCount > 0 && !text.empty(); --damageCount)
+      Damage(text);
     const std::vector<uint8_t> message = CopyWithoutSlack(text);
     Reader reader;
     if (const auto frame = SOUP::ReadMediaFrame(message)) ReadEveryByte(frame->data);
@@ -81,8 +82,8 @@ class Fuzz {
   }
 
   void ReadDamagedWebSocketFrames() {
-    int ends[2];
-    ASSERT_EQ(socketpair(AF_UNIX, SOCK_STREAM, 0, ends), 0);
+    int sockets[2];
+    ASSERT_EQ(socketpair(AF_UNIX, SOCK_STREAM, 0, sockets), 0);
     std::string frames;
     for (int i = 0; i < 5; ++i) {
       const std::string data(GetRandomBelow(120), 'd');
@@ -91,21 +92,21 @@ class Fuzz {
     }
     for (int i = 0; i < 2; ++i)
       frames[GetRandomBelow(frames.size())] = static_cast<char>(random_());
-    EXPECT_EQ(write(ends[1], frames.data(), frames.size()), static_cast<ssize_t>(frames.size()));
-    close(ends[1]);
+    EXPECT_EQ(write(sockets[1], frames.data(), frames.size()), static_cast<ssize_t>(frames.size()));
+    close(sockets[1]);
     std::vector<uint8_t> buffer;
-    const auto receiveAll = [&](std::span<uint8_t> room) {
-      return base::ReceiveAll(ends[0], room);
+    const auto receiveAll = [&](std::span<uint8_t> target) {
+      return base::ReceiveAll(sockets[0], target);
     };
     while (const auto message = WebSocketRecv(receiveAll, buffer)) ReadEveryByte(*message);
-    close(ends[0]);
+    close(sockets[0]);
   }
 
  private:
   unsigned GetRandomBelow(size_t limit) { return limit ? random_() % limit : 0; }
   template <size_t Size>
-  const char* PickRandom(const char* const (&all)[Size]) {
-    return all[GetRandomBelow(Size)];
+  const char* PickRandom(const char* const (&texts)[Size]) {
+    return texts[GetRandomBelow(Size)];
   }
   // Returns a buffer without spare capacity, so that a sanitizer detects reads beyond the message.
   static std::vector<uint8_t> CopyWithoutSlack(const std::string& text) {
@@ -115,7 +116,8 @@ class Fuzz {
   void Damage(std::string& text) {
     constexpr const char* kNumbers[] = {"-1", "4294967295", "99999999999999999999", "2147483648",
                                         "0"};
-    constexpr const char* kMarks[] = {"\"", "<", ">", "&", "&#x", "</SOUP>", "<!--", "<![CDATA["};
+    constexpr const char* kXmlParts[] = {"\"",  "<",       ">",    "&",
+                                         "&#x", "</SOUP>", "<!--", "<![CDATA["};
     const size_t at = GetRandomBelow(text.size());
     switch (GetRandomBelow(6)) {
       case 0:
@@ -136,7 +138,7 @@ class Fuzz {
         }
         break;
       case 5:
-        text.insert(at, PickRandom(kMarks));
+        text.insert(at, PickRandom(kXmlParts));
         break;
     }
   }
@@ -172,9 +174,9 @@ class Fuzz {
     base::AppendBigEndian32(packet, GetRandomBelow(5) ? GetRandomBelow(300) : random_());
     packet += std::string(GetRandomBelow(300), static_cast<char>(GetRandomBelow(3)));
     const auto bytes = CopyWithoutSlack(packet);
-    std::span<const uint8_t> left = bytes;
-    while (!left.empty()) {
-      const auto read = replay_.ReadPacket(left);
+    std::span<const uint8_t> remainingData = bytes;
+    while (!remainingData.empty()) {
+      const auto read = replay_.ReadPacket(remainingData);
       if (!read) continue;
       if (const auto frame = bubble::ReadReplayFrame(*read)) ReadEveryByte(frame->data);
     }

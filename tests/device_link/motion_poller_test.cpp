@@ -20,12 +20,12 @@ const base::Login kLogin{"Aladdin", "open sesame"};
 // Answers each request with the next text, or closes the connection if that text is empty.
 class MotionCamera final : public test_devices::Session {
  public:
-  MotionCamera(test_devices::Link& link, std::deque<std::string>& answers, std::string& question)
-      : Session(link), answers_(answers), question_(question) {}
+  MotionCamera(test_devices::Link& link, std::deque<std::string>& answers, std::string& request)
+      : Session(link), answers_(answers), request_(request) {}
 
  private:
   size_t ConsumeMessage(std::string_view received) override {
-    question_ = received;
+    request_ = received;
     const std::string answer = answers_.front();
     answers_.pop_front();
     answer.empty() ? link_.Close() : link_.Send(answer);
@@ -33,7 +33,7 @@ class MotionCamera final : public test_devices::Session {
   }
 
   std::deque<std::string>& answers_;
-  std::string& question_;
+  std::string& request_;
 };
 
 class MotionDetection : public testing::Test {
@@ -52,10 +52,10 @@ class MotionDetection : public testing::Test {
   }
 
   std::deque<std::string> answers_;
-  std::string question_;
+  std::string request_;
   std::optional<test_devices::TcpServer> server_{
       std::in_place, uint16_t{0}, [this](test_devices::Link& link) {
-        return std::make_unique<MotionCamera>(link, answers_, question_);
+        return std::make_unique<MotionCamera>(link, answers_, request_);
       }};
   const sockaddr_in address_ = *base::ResolveIpv4("127.0.0.1", server_->port());
 
@@ -79,9 +79,9 @@ TEST_F(MotionDetection, ReportsTheCamerasAnswers) {
   EXPECT_GE(base::Clock::now() - start, seconds(2));
   poller_.stopMotionDetection();
   server_.reset();
-  EXPECT_THAT(question_,
+  EXPECT_THAT(request_,
               HasSubstr("GET /NetSDK/Video/motionDetection/channel/1/status HTTP/1.1\r\n"));
-  EXPECT_THAT(question_, HasSubstr("Authorization: Basic QWxhZGRpbjpvcGVuIHNlc2FtZQ==\r\n"));
+  EXPECT_THAT(request_, HasSubstr("Authorization: Basic QWxhZGRpbjpvcGVuIHNlc2FtZQ==\r\n"));
 }
 
 TEST_F(MotionDetection, CanBeStoppedInItsCallback) {

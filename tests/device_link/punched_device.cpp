@@ -75,9 +75,9 @@ void PunchedDevice::OnFragment(std::string_view packet) {
   if (packId != packId_) fragments_.clear();
   packId_ = packId;
   fragments_[ReadLittle32(packet, 36)] = packet.substr(48, ReadLittle32(packet, 44));
-  std::string list = LittleEndian(packId);
-  for (const auto& [index, data] : fragments_) list += LittleEndian(index);
-  Send(5, list);
+  std::string acknowledgement = LittleEndian(packId);
+  for (const auto& [index, data] : fragments_) acknowledgement += LittleEndian(index);
+  Send(5, acknowledgement);
   if (fragments_.size() < ReadLittle32(packet, 40) || packId == lastPackId_) return;
   lastPackId_ = packId;
   std::string message;

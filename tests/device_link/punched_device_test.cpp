@@ -75,13 +75,13 @@ class PunchedDeviceTest : public testing::Test {
 TEST_F(PunchedDeviceTest, LiveStreamArrivesByHolePunchingDespiteLostDatagrams) {
   const PunchedDevice device(camera_.port(), false, 20);
   test_devices::RequestLog reports;
-  const UdpPeer cloud([&](const std::string& question) {
-    if (ContainsText(question, "<session>")) {
-      if (ContainsText(question, "<id>hole</id>")) reports.Add(question);
-      return question;
+  const UdpPeer cloud([&](const std::string& request) {
+    if (ContainsText(request, "<session>")) {
+      if (ContainsText(request, "<id>hole</id>")) reports.Add(request);
+      return request;
     }
-    return ContainsText(question, "<cmd>20101</cmd>") && ContainsText(question, "<id>hole</id>")
-               ? MakeCloudAnswer(21101, question, MakeDeviceElements(device.port()))
+    return ContainsText(request, "<cmd>20101</cmd>") && ContainsText(request, "<id>hole</id>")
+               ? MakeCloudAnswer(21101, request, MakeDeviceElements(device.port()))
                : "";
   });
   UseCloud(cloud);
@@ -102,10 +102,10 @@ TEST_F(PunchedDeviceTest, LiveStreamArrivesByHolePunchingDespiteLostDatagrams) {
 
 TEST_F(PunchedDeviceTest, LiveStreamArrivesThroughARelay) {
   const PunchedDevice device(camera_.port(), true, 0);
-  const UdpPeer cloud([&](const std::string& question) {
-    return ContainsText(question, "<cmd>20011</cmd>") &&
-                   ContainsText(question, "<id>turn</id><channelname>")
-               ? MakeCloudAnswer(21011, question, MakeRelayElements(device.port()))
+  const UdpPeer cloud([&](const std::string& request) {
+    return ContainsText(request, "<cmd>20011</cmd>") &&
+                   ContainsText(request, "<id>turn</id><channelname>")
+               ? MakeCloudAnswer(21011, request, MakeRelayElements(device.port()))
                : "";
   });
   UseCloud(cloud);
@@ -114,7 +114,7 @@ TEST_F(PunchedDeviceTest, LiveStreamArrivesThroughARelay) {
 
 class RuxDeviceTest : public PunchedDeviceTest, public testing::WithParamInterface<rux::Version> {
  protected:
-  const std::string method_ =
+  const std::string transferElement_ =
       "<transfer>" + std::to_string(static_cast<int>(GetParam())) + "</transfer>";
 };
 
@@ -123,9 +123,10 @@ INSTANTIATE_TEST_SUITE_P(Versions, RuxDeviceTest,
 
 TEST_P(RuxDeviceTest, LiveStreamArrivesByHolePunching) {
   const RuxDevice device(camera_.port(), GetParam());
-  const UdpPeer cloud([&](const std::string& question) {
-    return ContainsText(question, "<cmd>20101</cmd>") && ContainsText(question, "<id>hole</id>")
-               ? MakeCloudAnswer(21101, question, MakeDeviceElements(device.port()) + method_)
+  const UdpPeer cloud([&](const std::string& request) {
+    return ContainsText(request, "<cmd>20101</cmd>") && ContainsText(request, "<id>hole</id>")
+               ? MakeCloudAnswer(21101, request,
+                                 MakeDeviceElements(device.port()) + transferElement_)
                : "";
   });
   UseCloud(cloud);
@@ -137,8 +138,8 @@ TEST(RuxDeviceAddress, IsEnoughToConnect) {
   const test_devices::SoupCamera camera;
   const RuxDevice device(camera.port(), rux::Version::kOne);
   struct : ProtocolSink {
-  } nobody;
-  ProtocolHole hole(nobody);
+  } sink;
+  ProtocolHole hole(sink);
   ASSERT_EQ(hole.ConnectToServer("127.0.0.1", device.port(), ""), 0);
   EXPECT_EQ(hole.CheckUser("admin", "pw"), LoginResult::kAccepted);
 }
@@ -146,13 +147,13 @@ TEST(RuxDeviceAddress, IsEnoughToConnect) {
 TEST_P(RuxDeviceTest, LiveStreamArrivesThroughARelay) {
   const rux::TestRelay relay(GetParam());
   RuxDevice device(camera_.port(), GetParam(), relay.address());
-  const UdpPeer cloud([&](const std::string& question) {
+  const UdpPeer cloud([&](const std::string& request) {
     constexpr std::string_view kBeforeName = "<id>turn</id><channelname>";
-    const size_t at = question.find(kBeforeName);
-    if (at == question.npos) return std::string();
-    device.OpenChannel(question.substr(at + kBeforeName.size(), 16));
-    return MakeCloudAnswer(21011, question,
-                           MakeRelayElements(ntohs(relay.address().sin_port)) + method_);
+    const size_t at = request.find(kBeforeName);
+    if (at == request.npos) return std::string();
+    device.OpenChannel(request.substr(at + kBeforeName.size(), 16));
+    return MakeCloudAnswer(21011, request,
+                           MakeRelayElements(ntohs(relay.address().sin_port)) + transferElement_);
   });
   UseCloud(cloud);
   ExpectLiveStream("turn");
@@ -163,33 +164,36 @@ TEST(CloudRequests, ReturnADifferentErrorForEachFailure) {
   const std::string device = MakeDeviceElements(9);
   const std::string relay = MakeRelayElements(9);
   const struct {
-    const char* what;
+    const char* name;
     int command;  // command of the server's answer; 0: no answer
     std::string body;
-    int hole, turn;
+    int holeResult, turnResult;
   } kCases[] = {
-      {"silence", 0, "", -2, -2},
-      {"an answer to another question", 21102, "<random>1</random>", -2, -2},
+      {"no answer", 0, "", -2, -2},
+      {"an answer to another request", 21102, "<random>1</random>", -2, -2},
       {"an offline device", 21100, "<errcmd>20101</errcmd><ecode>5</ecode>", -4, -2},
       {"no relay", 21100, "<errcmd>20011</errcmd><ecode>5</ecode>", -2, -3},
       {"error 0", 21100, "<errcmd>20011</errcmd><ecode>0</ecode>", -2, -2},
-      {"a silent device", 21101, device, -6, -2},
+      {"a device that doesn't answer", 21101, device, -6, -2},
       {"another transfer method", 21101, device + "<transfer>3</transfer>", -5, -2},
-      {"a relay of another method", 21011, relay + "<transfer>3</transfer>", -2, -4},
+      {"a relay with another transfer method", 21011, relay + "<transfer>3</transfer>", -2, -4},
       {"a relay", 21011, relay, -2, 0},
   };
   std::vector<std::thread> requests;
-  for (const auto& one : kCases) {
-    requests.emplace_back([&one] {
-      const UdpPeer cloud([&](const std::string& question) {
-        return one.command == 0 ? "" : MakeCloudAnswer(one.command, question, one.body);
+  for (const auto& testCase : kCases) {
+    requests.emplace_back([&testCase] {
+      const UdpPeer cloud([&](const std::string& request) {
+        return testCase.command == 0 ? ""
+                                     : MakeCloudAnswer(testCase.command, request, testCase.body);
       });
       const sockaddr_in server = *base::ResolveIpv4("127.0.0.1", cloud.port());
       const std::atomic<bool> stop = false;
-      cloud::Peer found;
+      cloud::Peer peer;
       base::UdpSocket socket;
-      EXPECT_EQ(cloud::HoleReq(socket, server, "ID", stop, found), one.hole) << one.what;
-      EXPECT_EQ(cloud::TurnReq(socket, server, "ID", "NAME", stop, found), one.turn) << one.what;
+      EXPECT_EQ(cloud::HoleReq(socket, server, "ID", stop, peer), testCase.holeResult)
+          << testCase.name;
+      EXPECT_EQ(cloud::TurnReq(socket, server, "ID", "NAME", stop, peer), testCase.turnResult)
+          << testCase.name;
     });
   }
   for (std::thread& request : requests) request.join();
@@ -197,9 +201,9 @@ TEST(CloudRequests, ReturnADifferentErrorForEachFailure) {
 
 TEST(CloudRequests, IgnoreAnswersToOtherRequests) {
   int requests = 0;
-  const UdpPeer cloud([&](const std::string& question) {
+  const UdpPeer cloud([&](const std::string& request) {
     return ++requests == 1 ? MakeCloudAnswer(21011, "<tick>1</tick></head>", MakeRelayElements(8))
-                           : MakeCloudAnswer(21011, question, MakeRelayElements(9));
+                           : MakeCloudAnswer(21011, request, MakeRelayElements(9));
   });
   const sockaddr_in server = *base::ResolveIpv4("127.0.0.1", cloud.port());
   const std::atomic<bool> stop = false;
@@ -211,21 +215,21 @@ TEST(CloudRequests, IgnoreAnswersToOtherRequests) {
 
 TEST(CloudRequests, AcceptThePunchMessageBeforeTheServersAnswer) {
   int requests = 0;
-  const UdpPeer cloud([&](const std::string& question) {
-    if (!ContainsText(question, "<cmd>20101</cmd>")) return std::string();
+  const UdpPeer cloud([&](const std::string& request) {
+    if (!ContainsText(request, "<cmd>20101</cmd>")) return std::string();
     if (++requests > 1)
-      return MakeCloudAnswer(21101, question, MakeDeviceElements(9) + "<transfer>1</transfer>");
-    const size_t random = question.find("<random>");
-    return MakeCloudAnswer(30101, question,
-                           question.substr(random, question.find("</yora>") - random));
+      return MakeCloudAnswer(21101, request, MakeDeviceElements(9) + "<transfer>1</transfer>");
+    const size_t random = request.find("<random>");
+    return MakeCloudAnswer(30101, request,
+                           request.substr(random, request.find("</yora>") - random));
   });
   const sockaddr_in server = *base::ResolveIpv4("127.0.0.1", cloud.port());
   const std::atomic<bool> stop = false;
-  cloud::Peer found;
+  cloud::Peer peer;
   base::UdpSocket socket;
-  EXPECT_EQ(cloud::HoleReq(socket, server, "ID", stop, found), 0);
-  EXPECT_EQ(found.address.sin_port, server.sin_port);
-  EXPECT_EQ(found.method, cloud::kRux);
+  EXPECT_EQ(cloud::HoleReq(socket, server, "ID", stop, peer), 0);
+  EXPECT_EQ(peer.address.sin_port, server.sin_port);
+  EXPECT_EQ(peer.method, cloud::kRux);
 }
 
 }  // namespace

@@ -148,10 +148,11 @@ TYPED_TEST(Records, SearchReturnsRecordingsInPages) {
 TYPED_TEST(Records, SearchOverSeveralDaysReturnsOneList) {
   constexpr int kDay = 24 * 60 * 60;
   constexpr int kMidnight = kStart / kDay * kDay;
-  constexpr int kLength = 1800;
+  constexpr int kRecordingLength = 1800;
   std::vector<test_devices::Recording> recordings;  // one of them continues past each midnight
-  for (int start = kMidnight - kDay - kLength / 2; start < kMidnight + 5 * kDay; start += kLength) {
-    recordings.push_back({.start = start, .end = start + kLength});
+  for (int start = kMidnight - kDay - kRecordingLength / 2; start < kMidnight + 5 * kDay;
+       start += kRecordingLength) {
+    recordings.push_back({.start = start, .end = start + kRecordingLength});
   }
   this->ConnectAndLogIn({.recordings = recordings});
   for (const int days : {1, 3}) {
@@ -159,12 +160,12 @@ TYPED_TEST(Records, SearchOverSeveralDaysReturnsOneList) {
         this->Search(std::string(1, '\0'), kMidnight, kMidnight + days * kDay);
     ASSERT_TRUE(task);
     const auto handle = reinterpret_cast<unsigned long>(task);
-    const int expected = days * kDay / kLength + 1;
+    const int expected = days * kDay / kRecordingLength + 1;
     EXPECT_EQ(ke_p2p_rec_FindFileCount(handle), expected);
     const FileRecords* page = ke_p2p_rec_FindFileNext(handle);
     ASSERT_EQ(page->count, expected);
     for (int i = 0; i < expected; ++i) {
-      EXPECT_EQ(page->entry[i].start, kMidnight - kLength / 2 + i * kLength);
+      EXPECT_EQ(page->entry[i].start, kMidnight - kRecordingLength / 2 + i * kRecordingLength);
     }
     ke_p2p_rec_FindFileTaskClose(&task);
   }
@@ -174,16 +175,17 @@ TYPED_TEST(Records, SearchOverSeveralDaysReturnsOneList) {
 TYPED_TEST(RecordsOverVcon, SearchContinuesAfterAPageOfThePreviousDay) {
   constexpr int kDay = 24 * 60 * 60;
   constexpr int kMidnight = kStart / kDay * kDay;
-  constexpr int kOverMidnight = 250;
+  constexpr int kRecordingsOverMidnight = 250;
   std::vector<test_devices::Recording> recordings;
-  for (int i = 0; i < kOverMidnight; ++i) {
+  for (int i = 0; i < kRecordingsOverMidnight; ++i) {
     recordings.push_back({.start = kMidnight - 600 + i, .end = kMidnight + 600});
   }
   recordings.push_back({.start = kMidnight + 3600, .end = kMidnight + 4200});
   this->ConnectAndLogIn({.recordings = recordings});
   PlaybackSearchTask* task = this->Search(std::string(1, '\0'), kMidnight - kDay, kMidnight + kDay);
   ASSERT_TRUE(task);
-  EXPECT_EQ(ke_p2p_rec_FindFileCount(reinterpret_cast<unsigned long>(task)), kOverMidnight + 1);
+  EXPECT_EQ(ke_p2p_rec_FindFileCount(reinterpret_cast<unsigned long>(task)),
+            kRecordingsOverMidnight + 1);
   ke_p2p_rec_FindFileTaskClose(&task);
 }
 
@@ -303,9 +305,10 @@ class RecorderProtocol final : public IdleProtocol {
 };
 
 template <class ProtocolType>
-class ClientOver final : public DeviceClient {
+class ClientWithProtocol final : public DeviceClient {
  public:
-  explicit ClientOver(ProtocolSink& sink) : protocol(std::make_shared<ProtocolType>(sink)) {}
+  explicit ClientWithProtocol(ProtocolSink& sink)
+      : protocol(std::make_shared<ProtocolType>(sink)) {}
   int Connect(const std::string&, const std::string&, uint16_t) override { return 0; }
   void BeginClose() override {}
   void Close() override {}
@@ -314,13 +317,13 @@ class ClientOver final : public DeviceClient {
 
   const std::shared_ptr<ProtocolType> protocol;
 };
-using RecorderClient = ClientOver<RecorderProtocol>;
+using RecorderClient = ClientWithProtocol<RecorderProtocol>;
 
 TEST(RecordsByProtocol, SearchAndPlaybackUseTheCommandsOfTheProtocol) {
   struct : SessionEvents {
-  } nobody;
+  } events;
   const auto session = P2PSession::Create(
-      nobody, [](ClientSink& sink) { return std::make_unique<RecorderClient>(sink); });
+      events, [](ClientSink& sink) { return std::make_unique<RecorderClient>(sink); });
   session->Connect("", "device", 80);
   PlaybackSearchTask task(session, {});
   ASSERT_TRUE(task.FetchAllRecords());
@@ -339,7 +342,8 @@ TEST(RecordsByProtocol, SearchAndPlaybackUseTheCommandsOfTheProtocol) {
   EXPECT_EQ(static_cast<RecorderClient&>(session->client()).protocol->commands,
             "play1 pause1 continue1 seek2 stop2 ");
   ASSERT_EQ(frames.size(), 3u);
-  EXPECT_TRUE(screen.TakeFrames(0).empty()) << "none comes while it is paused or stopped";
+  EXPECT_TRUE(screen.TakeFrames(0).empty())
+      << "no frame arrives while the playback is paused or stopped";
   EXPECT_EQ(frames[0].timeSec, 5u);
   session->Close();
 }
@@ -366,9 +370,10 @@ class SlowRecorder final : public IdleProtocol {
 
 TEST(RecordsByProtocol, SimultaneousSearchesGetTheirOwnAnswers) {
   struct : SessionEvents {
-  } nobody;
-  const auto session = P2PSession::Create(
-      nobody, [](ClientSink& sink) { return std::make_unique<ClientOver<SlowRecorder>>(sink); });
+  } events;
+  const auto session = P2PSession::Create(events, [](ClientSink& sink) {
+    return std::make_unique<ClientWithProtocol<SlowRecorder>>(sink);
+  });
   session->Connect("", "device", 80);
   std::vector<std::future<int>> types;
   for (int type = 0; type < 4; ++type) {
@@ -391,9 +396,10 @@ class SilentRecorder final : public IdleProtocol {
 // This test takes 20 s, because that is the timeout for the device's answer.
 TEST(RecordsByProtocol, SearchTimesOutIfTheDeviceDoesNotAnswer) {
   struct : SessionEvents {
-  } nobody;
-  const auto session = P2PSession::Create(
-      nobody, [](ClientSink& sink) { return std::make_unique<ClientOver<SilentRecorder>>(sink); });
+  } events;
+  const auto session = P2PSession::Create(events, [](ClientSink& sink) {
+    return std::make_unique<ClientWithProtocol<SilentRecorder>>(sink);
+  });
   session->Connect("", "device", 80);
   PlaybackSearchTask task(session, {});
   EXPECT_TRUE(task.FetchAllRecords());
@@ -410,14 +416,14 @@ class AnsweringProtocol final : public IdleProtocol {
   int VconCreate(int, const std::string&) override { return 0; }
   int VconDestroy(int) override { return 0; }
   int VconSend(int vcon, std::span<const uint8_t> request) override {
-    const bool isRefused =
-        !refused.empty() && base::AsText(request).find(refused) != std::string_view::npos;
+    const bool isRefused = !refusedRequest.empty() &&
+                           base::AsText(request).find(refusedRequest) != std::string_view::npos;
     sink_.OnVconRecv(vcon, base::AsBytes(isRefused ? kRefusal : answer));
     return 0;
   }
 
   static constexpr std::string_view kRefusal = "HTTP/1.1 404 Not Found\r\n\r\n";
-  std::string_view answer, refused;
+  std::string_view answer, refusedRequest;
 
  private:
   ProtocolSink& sink_;
@@ -426,7 +432,7 @@ class AnsweringProtocol final : public IdleProtocol {
 TEST(RecordSearch, EndsAfterEveryKindOfAnswer) {
   const struct {
     const char* answer;
-    int total, records;
+    int recordCount, recordsOnPage;
   } kCases[] = {
       {"HTTP/1.1 200 OK\r\nContent-Length: 9\r\n\r\n<kemu><recsearch session_index=\"0\" "
        "session_count=\"1\" session_total=\"1\"><s>1|2|3|4|100|200</s></recsearch></kemu>",
@@ -436,18 +442,19 @@ TEST(RecordSearch, EndsAfterEveryKindOfAnswer) {
       {AnsweringProtocol::kRefusal.data(), -1, 0},
   };
   struct : SessionEvents {
-  } nobody;
-  const auto session = P2PSession::Create(nobody, [](ClientSink& sink) {
-    return std::make_unique<ClientOver<AnsweringProtocol>>(sink);
+  } events;
+  const auto session = P2PSession::Create(events, [](ClientSink& sink) {
+    return std::make_unique<ClientWithProtocol<AnsweringProtocol>>(sink);
   });
   session->Connect("", "device", 80);
   const auto start = base::Clock::now();
-  for (const auto& one : kCases) {
-    static_cast<ClientOver<AnsweringProtocol>&>(session->client()).protocol->answer = one.answer;
+  for (const auto& testCase : kCases) {
+    static_cast<ClientWithProtocol<AnsweringProtocol>&>(session->client()).protocol->answer =
+        testCase.answer;
     PlaybackSearchTask task(session, {});
     EXPECT_TRUE(task.FetchAllRecords());
-    EXPECT_EQ(task.recordCount(), one.total) << one.answer;
-    EXPECT_EQ(task.NextPage()->count, one.records) << one.answer;
+    EXPECT_EQ(task.recordCount(), testCase.recordCount) << testCase.answer;
+    EXPECT_EQ(task.NextPage()->count, testCase.recordsOnPage) << testCase.answer;
   }
   EXPECT_LT(base::Clock::now() - start, std::chrono::seconds(15));  // less than a single timeout
   session->Close();
@@ -455,13 +462,13 @@ TEST(RecordSearch, EndsAfterEveryKindOfAnswer) {
 
 TEST(RecordSearch, ContinuesAfterADayWithoutAList) {
   struct : SessionEvents {
-  } nobody;
-  const auto session = P2PSession::Create(nobody, [](ClientSink& sink) {
-    return std::make_unique<ClientOver<AnsweringProtocol>>(sink);
+  } events;
+  const auto session = P2PSession::Create(events, [](ClientSink& sink) {
+    return std::make_unique<ClientWithProtocol<AnsweringProtocol>>(sink);
   });
   session->Connect("", "device", 80);
-  auto& device = *static_cast<ClientOver<AnsweringProtocol>&>(session->client()).protocol;
-  device.refused = "date=\"1970-01-01\"";
+  auto& device = *static_cast<ClientWithProtocol<AnsweringProtocol>&>(session->client()).protocol;
+  device.refusedRequest = "date=\"1970-01-01\"";
   device.answer =
       "HTTP/1.1 200 OK\r\n\r\n<kemu><recsearch session_total=\"1\"><s>1|2|3|4|90000|90060</s>"
       "</recsearch></kemu>";
@@ -476,11 +483,11 @@ TEST(RecordSearch, ContinuesAfterADayWithoutAList) {
 // frames.
 TEST(RecordSearch, KeepsTheFrameQueueShortIfItHasItsOwnConnection) {
   constexpr int kTenDays = 10 * 24 * 60 * 60;
-  constexpr int kFew = 50;
+  constexpr int kShortQueue = 50;
   struct : SessionEvents {
-  } nobody;
+  } events;
   test_devices::BubbleCamera camera;
-  const auto session = P2PSession::Create(nobody);
+  const auto session = P2PSession::Create(events);
   ASSERT_EQ(session->Connect("", "127.0.0.1", camera.port()), 0);
   ASSERT_EQ(session->Login("admin", "pw"), 0);
   // Simulate a slow connection.
@@ -492,7 +499,7 @@ TEST(RecordSearch, KeepsTheFrameQueueShortIfItHasItsOwnConnection) {
     PlaybackSearchTask task(
         session, {.channels = {0}, .start = kStart - kTenDays, .end = kStart, .type = kAnyType});
     EXPECT_TRUE(task.FetchAllRecords());
-    EXPECT_LT(application.queuedFrameCount(), kFew);
+    EXPECT_LT(application.queuedFrameCount(), kShortQueue);
   }
   session->Close();
 }

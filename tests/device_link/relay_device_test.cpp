@@ -49,8 +49,8 @@ TEST(RelayDevice, LiveStreamArrivesUnchanged) {
 
 TEST(RelayDevice, LiveStreamArrivesAfterARedirectToAnotherRelay) {
   const RelayCamera camera({.liveSpeed = 10, .liveAsMessages = false});
-  const RelayCamera first({.relayAnswer = MakeRedirect(camera.port())});
-  ke_p2p_set_tcpt_server("127.0.0.1", first.port());
+  const RelayCamera firstRelay({.relayAnswer = MakeRedirect(camera.port())});
+  ke_p2p_set_tcpt_server("127.0.0.1", firstRelay.port());
   ExpectLiveStream(camera);
 }
 
@@ -63,15 +63,15 @@ TEST(RelayDevice, PlaybackCanBePausedContinuedAndMoved) {
   ASSERT_EQ(ke_p2p_login(connection, "admin", "pw"), 0);
 
   std::atomic<unsigned int> timeSec = 0;
-  const auto show = [](void*, int, int, int, int, const char*, int, int, int, int,
-                       unsigned long long, unsigned int seconds, void* user) {
-    auto& latest = *static_cast<std::atomic<unsigned int>*>(user);
-    latest = seconds;
-    latest.notify_all();
+  const auto storeTime = [](void*, int, int, int, int, const char*, int, int, int, int,
+                            unsigned long long, unsigned int seconds, void* user) {
+    auto& latestTime = *static_cast<std::atomic<unsigned int>*>(user);
+    latestTime = seconds;
+    latestTime.notify_all();
   };
   char channel = 0;
-  const auto playback = reinterpret_cast<unsigned long>(
-      ke_p2p_rec_PlaybackStart(connection, &channel, 1, kStart, kStart + 100, 15, show, &timeSec));
+  const auto playback = reinterpret_cast<unsigned long>(ke_p2p_rec_PlaybackStart(
+      connection, &channel, 1, kStart, kStart + 100, 15, storeTime, &timeSec));
   ASSERT_TRUE(playback);
   EXPECT_EQ(ke_p2p_rec_PlaybackContinue(playback), -1);
   EXPECT_EQ(ke_p2p_rec_PlaybackPause(playback), 0);

@@ -15,7 +15,7 @@ namespace device_link {
 namespace {
 
 TEST(DeviceBehindRouters, IsReachedByHolePunching) {
-  const std::string internet = "203.0.113.1";
+  const std::string cloudIp = "203.0.113.1";
   std::optional<test_devices::SoupCamera> camera;
   std::optional<RuxDevice> device;
   {
@@ -26,35 +26,35 @@ TEST(DeviceBehindRouters, IsReachedByHolePunching) {
 
   // The simulated cloud server tells client and device each other's public address, and lets the
   // device punch first.
-  std::promise<sockaddr_in> seen;
-  std::shared_future<sockaddr_in> deviceAddress = seen.get_future();
+  std::promise<sockaddr_in> publicAddress;
+  std::shared_future<sockaddr_in> deviceAddress = publicAddress.get_future();
   const rux::UdpListener cloud([&](base::UdpSocket& socket, const base::Datagram& datagram) {
-    const std::string& question = datagram.data;
-    const auto has = [&](const char* text) { return question.find(text) != question.npos; };
-    if (question == "device") {
-      seen.set_value(datagram.from);
-    } else if (has("<cmd>80001</cmd>")) {
-      socket.Send(MakeCloudAnswer(81001, question, "<ip>" + internet + "</ip>"), datagram.from);
-    } else if (has("<cmd>20101</cmd>")) {
-      const size_t random = question.find("<random>");
-      device->Send(MakeCloudAnswer(30101, question,
-                                   question.substr(random, question.find("</yora>") - random)),
-                   datagram.from);
-      const sockaddr_in at = deviceAddress.get();
-      socket.Send(MakeCloudAnswer(21101, question,
-                                  "<dvrip>" + base::FormatIpAddress(at) + "</dvrip><dvrport>" +
-                                      std::to_string(ntohs(at.sin_port)) +
+    const std::string& request = datagram.data;
+    const auto contains = [&](const char* text) { return request.find(text) != request.npos; };
+    if (request == "device") {
+      publicAddress.set_value(datagram.from);
+    } else if (contains("<cmd>80001</cmd>")) {
+      socket.Send(MakeCloudAnswer(81001, request, "<ip>" + cloudIp + "</ip>"), datagram.from);
+    } else if (contains("<cmd>20101</cmd>")) {
+      const size_t random = request.find("<random>");
+      device->Send(
+          MakeCloudAnswer(30101, request, request.substr(random, request.find("</yora>") - random)),
+          datagram.from);
+      const sockaddr_in address = deviceAddress.get();
+      socket.Send(MakeCloudAnswer(21101, request,
+                                  "<dvrip>" + base::FormatIpAddress(address) + "</dvrip><dvrport>" +
+                                      std::to_string(ntohs(address.sin_port)) +
                                       "</dvrport><transfer>2</transfer>"),
                   datagram.from);
     }
   });
   const uint16_t port = ntohs(cloud.address().sin_port);
-  device->Send("device", *base::ParseIpv4(internet, port));
+  device->Send("device", *base::ParseIpv4(cloudIp, port));
   ASSERT_EQ(deviceAddress.wait_for(std::chrono::seconds(20)), std::future_status::ready);
 
   const test_support::ScopedHomeNetwork home(1);
   base::Settings settings;
-  settings.gatewayHost = internet;
+  settings.gatewayHost = cloudIp;
   settings.gatewayPort = settings.cloudServerPort = port;
   base::SetSettings(settings);
   Application application;

@@ -57,7 +57,7 @@ class RudpRoute final : public PunchedRoute {
 
  private:
   const PunchedDevice device_{camera_.port(), false, 0};
-  const SimulatedCloud hole_{device_.port(), ""};
+  const SimulatedCloud cloud_{device_.port(), ""};
 };
 
 template <rux::Version kVersion>
@@ -67,7 +67,7 @@ class RuxRoute final : public PunchedRoute {
 
  private:
   const RuxDevice device_{camera_.port(), kVersion};
-  const SimulatedCloud hole_{device_.port(), std::to_string(static_cast<int>(kVersion))};
+  const SimulatedCloud cloud_{device_.port(), std::to_string(static_cast<int>(kVersion))};
 };
 
 using AllRoutes =

@@ -16,11 +16,11 @@ namespace {
 
 constexpr int kStart = 1'700'000'000;
 constexpr int kAnyType = 15;
-constexpr int kRecordings = 250;
+constexpr int kRecordingCount = 250;
 
 test_devices::CameraOptions MakeCameraOptions() {
   test_devices::CameraOptions options{.replaySpeed = 0, .dataAnswer = "answer"};
-  for (int i = 0; i < kRecordings; ++i) {
+  for (int i = 0; i < kRecordingCount; ++i) {
     options.recordings.push_back(
         {.type = 2, .start = kStart + 60 * i, .end = kStart + 60 * i + 50});
   }
@@ -35,12 +35,12 @@ void CountFrame(void*, int, int, int, int, const char*, int, int, int, int, unsi
 void SearchRecordings(P2PHandle device) {
   char channel = 0;
   PlaybackSearchTask* task = ke_p2p_rec_FindFileTaskStart(device, &channel, 1, kStart,
-                                                          kStart + 60 * kRecordings, kAnyType);
+                                                          kStart + 60 * kRecordingCount, kAnyType);
   ASSERT_TRUE(task);
   const auto handle = reinterpret_cast<unsigned long>(task);
   int found = 0;
   while (const int count = ke_p2p_rec_FindFileNext(handle)->count) found += count;
-  EXPECT_EQ(found, kRecordings);
+  EXPECT_EQ(found, kRecordingCount);
   ke_p2p_rec_FindFileTaskClose(&task);
 }
 
@@ -84,7 +84,7 @@ void UseDevice(const char* id, uint16_t port = 0) {
   using std::chrono::seconds;
   RunWithTimeout(seconds(30), "record search", [&] { SearchRecordings(device); });
   RunWithTimeout(seconds(30), "playback", [&] { RestartPlayback(device); });
-  RunWithTimeout(seconds(30), "talk", [&] { SendDataAndSound(device); });
+  RunWithTimeout(seconds(30), "vcon and voice call", [&] { SendDataAndSound(device); });
   RunWithTimeout(seconds(5), "closing", [&] { ke_p2p_close(device); });
 }
 
@@ -97,11 +97,11 @@ TEST(Routes, Tcp) {
 
 // The second device loses every twentieth datagram.
 TEST(Routes, ReliableUdp) {
-  for (const int loss : {0, 20}) {
+  for (const int lossInterval : {0, 20}) {
     const test_devices::SoupCamera camera{MakeCameraOptions()};
-    const PunchedDevice device(camera.port(), false, loss);
-    const SimulatedCloud hole(device.port(), "");
-    UseDevice(loss ? "rudp-loss" : "rudp");
+    const PunchedDevice device(camera.port(), false, lossInterval);
+    const SimulatedCloud cloud(device.port(), "");
+    UseDevice(lossInterval ? "rudp-loss" : "rudp");
   }
 }
 
@@ -109,18 +109,18 @@ TEST(Routes, Rux) {
   for (const auto version : {rux::Version::kOne, rux::Version::kTwo}) {
     const test_devices::SoupCamera camera{MakeCameraOptions()};
     const RuxDevice device(camera.port(), version);
-    const std::string number = std::to_string(static_cast<int>(version));
-    const SimulatedCloud hole(device.port(), number);
-    UseDevice(("rux" + number).c_str());
+    const std::string versionNumber = std::to_string(static_cast<int>(version));
+    const SimulatedCloud cloud(device.port(), versionNumber);
+    UseDevice(("rux" + versionNumber).c_str());
   }
 }
 
 TEST(Routes, Uidl) {
-  for (const int loss : {0, 20}) {
+  for (const int lossInterval : {0, 20}) {
     base::Settings settings;
     settings.lanBroadcast = "127.0.0.1";
     base::SetSettings(settings);
-    test_devices::UidlCamera camera(MakeCameraOptions(), loss);
+    test_devices::UidlCamera camera(MakeCameraOptions(), lossInterval);
     camera.device().MakeClientsSearchHere();
     UseDevice(test_devices::UidlDevice::kUid);
     base::SetSettings({});

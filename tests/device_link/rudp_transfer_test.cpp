@@ -50,8 +50,8 @@ TEST(RudpTransfer, IgnoresPacketsFromOtherHosts) {
   Receiver receiver;
   TransferRudp transfer(receiver, std::make_unique<RudpPath>(std::move(socket)), kKey);
   ASSERT_EQ(transfer.Connect("127.0.0.1", device.port(), ""), 0);
-  base::UdpSocket stranger;
-  stranger.Send(rudp::MakePacket(kSession, 0, rudp::kError, {rudp::kSessionIsOver}), client);
+  base::UdpSocket unknownHost;
+  unknownHost.Send(rudp::MakePacket(kSession, 0, rudp::kError, {rudp::kSessionIsOver}), client);
   std::this_thread::sleep_for(base::milliseconds(300));
   EXPECT_EQ(transfer.SendData(base::AsBytes("hello")), 0);
 }
@@ -88,21 +88,21 @@ TEST(RudpTransfer, HeartbeatsKeepASessionWhoseMessagesFail) {
 // The relay assigns a token when the client connects, and later replaces it. The device then
 // acknowledges only messages with the new token.
 TEST(RudpTransfer, UsesTheRelaysLatestToken) {
-  const auto tell = [](const std::string& words) {
-    return "\x4E\x52\x55\x54\x01\x40\0\0...."s + words;
+  const auto makeTokenMessage = [](const std::string& token) {
+    return "\x4E\x52\x55\x54\x01\x40\0\0...."s + token;
   };
   const UdpPeer relay([&](const std::string& datagram) -> std::string {
-    if (ReadLittle32(datagram, 4) == 0x3001) return tell("oldwords");
+    if (ReadLittle32(datagram, 4) == 0x3001) return makeTokenMessage("oldwords");
     const auto packet = rudp::ReadPacket(std::string_view(datagram).substr(32));
-    const std::string words = datagram.substr(12, 8);
+    const std::string token = datagram.substr(12, 8);
     if (packet->command == rudp::kNewSession) {
       return rudp::MakePacket(5, 0, rudp::kSessionReply, {packet->ReadBodyWord(0)});
     }
     if (packet->command != rudp::kFragment) return {};
-    return words == "newwords"
+    return token == "newwords"
                ? rudp::MakePacket(5, 1, rudp::kAcknowledgement,
                                   {packet->ReadBodyWord(0), packet->ReadBodyWord(1)})
-               : tell("newwords");
+               : makeTokenMessage("newwords");
   });
   Receiver receiver;
   TransferRudp transfer(receiver,

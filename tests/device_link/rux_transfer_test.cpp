@@ -31,70 +31,72 @@ INSTANTIATE_TEST_SUITE_P(Versions, RuxTransferTest, testing::Values(Version::kOn
 
 // The send buffer is small, but in version 2 it grows with the speed.
 TEST_P(RuxTransferTest, SendsMegabytesInSeconds) {
-  const size_t messages = GetParam() == Version::kOne ? 100 : 10'000;
+  const size_t messageCount = GetParam() == Version::kOne ? 100 : 10'000;
   const std::string message(1000, 'm');
-  for (size_t i = 0; i < messages; ++i) {
+  for (size_t i = 0; i < messageCount; ++i) {
     ASSERT_EQ(transfer_.SendData(base::AsBytes(message)), 0);
   }
-  EXPECT_EQ(device_.WaitForData(messages).size(), messages);
+  EXPECT_EQ(device_.WaitForData(messageCount).size(), messageCount);
 }
 
 TEST_P(RuxTransferTest, IgnoresStreamsFromOtherHosts) {
-  rux::TestEndpoint stranger(GetParam());
-  IRuxTcp* const own = device_.WaitForStream();
-  const sockaddr_in client = *reinterpret_cast<sockaddr_in*>(own->GetRemoteAddr());
-  stranger.Connect(client);
-  stranger.WaitForBroken();
-  EXPECT_TRUE(rux::Send(own, "from the device"));
+  rux::TestEndpoint unknownHost(GetParam());
+  IRuxTcp* const stream = device_.WaitForStream();
+  const sockaddr_in client = *reinterpret_cast<sockaddr_in*>(stream->GetRemoteAddr());
+  unknownHost.Connect(client);
+  unknownHost.WaitForBroken();
+  EXPECT_TRUE(rux::Send(stream, "from the device"));
   device_->Dettach();
   EXPECT_THAT(receiver_.WaitForDisconnect(), testing::ElementsAre("from the device"));
   EXPECT_EQ(transfer_.SendData(base::AsBytes("late")), -1);
 }
 
 TEST_P(RuxTransferTest, ADeviceThatStopsRespondingIsLost) {
-  constexpr std::chrono::seconds kSilence{3};
+  constexpr std::chrono::seconds kTimeout{3};
   std::atomic<bool> isAlive = true;
-  base::UdpSocket outside, inside;
-  std::thread line([&, device = device_.address()] {
+  base::UdpSocket clientSocket, deviceSocket;
+  std::thread forwardThread([&, device = device_.address()] {
     sockaddr_in client{};
     while (isAlive) {
-      const auto soon = [] { return base::Clock::now() + base::milliseconds(1); };
-      if (const auto datagram = outside.Receive(soon())) {
+      const auto getDeadline = [] { return base::Clock::now() + base::milliseconds(1); };
+      if (const auto datagram = clientSocket.Receive(getDeadline())) {
         client = datagram->from;
-        inside.Send(datagram->data, device);
+        deviceSocket.Send(datagram->data, device);
       }
-      if (const auto datagram = inside.Receive(soon())) outside.Send(datagram->data, client);
+      if (const auto datagram = deviceSocket.Receive(getDeadline()))
+        clientSocket.Send(datagram->data, client);
     }
   });
   Receiver receiver;
-  TransferRux transfer(receiver, base::UdpSocket(), GetParam(), {}, kSilence);
-  EXPECT_EQ(transfer.Connect("127.0.0.1", outside.port(), ""), 0);
+  TransferRux transfer(receiver, base::UdpSocket(), GetParam(), {}, kTimeout);
+  EXPECT_EQ(transfer.Connect("127.0.0.1", clientSocket.port(), ""), 0);
   EXPECT_EQ(transfer.SendData(base::AsBytes("hello")), 0);
-  std::this_thread::sleep_for(kSilence + std::chrono::seconds(1));
-  EXPECT_EQ(receiver.CountDisconnects(), 0) << "it has nothing to say, but lives";
+  std::this_thread::sleep_for(kTimeout + std::chrono::seconds(1));
+  EXPECT_EQ(receiver.CountDisconnects(), 0) << "the device has nothing to send, but still responds";
   isAlive = false;
-  line.join();
+  forwardThread.join();
   const auto start = base::Clock::now();
   receiver.WaitForDisconnect();
-  EXPECT_LT(base::Clock::now() - start, std::chrono::seconds(8)) << "the kit itself waits for 10 s";
+  EXPECT_LT(base::Clock::now() - start, std::chrono::seconds(8))
+      << "the RUX library itself times out after 10 s";
 }
 
 // The peer listens on all addresses of this machine, and answers from the address that the system
 // chooses.
 TEST_P(RuxTransferTest, RejectsAnAnswerFromAnotherAddress) {
-  rux::TestEndpoint other(GetParam());
-  other->Create(nullptr, 0);
+  rux::TestEndpoint peer(GetParam());
+  peer->Create(nullptr, 0);
   TransferRux transfer(receiver_, base::UdpSocket(), GetParam());
   testing::internal::CaptureStderr();
-  EXPECT_EQ(transfer.Connect("127.0.0.2", ntohs(other.address().sin_port), ""), -1);
+  EXPECT_EQ(transfer.Connect("127.0.0.2", ntohs(peer.address().sin_port), ""), -1);
   EXPECT_THAT(testing::internal::GetCapturedStderr(),
               testing::ContainsRegex(GetParam() == Version::kOne
                                          ? "RUXTcp.*OnStreamConnect: dummy <127.0.0.2"
                                          : "RUX2Tcp.*OnStreamConnect: dummy <127.0.0.2"));
-  for (int i = 0; i < 1000 && other.connectedCount() < 2; ++i) {
+  for (int i = 0; i < 1000 && peer.connectedCount() < 2; ++i) {
     std::this_thread::sleep_for(std::chrono::milliseconds(10));
   }
-  EXPECT_GT(other.connectedCount(), 1u) << "it is tried again";
+  EXPECT_GT(peer.connectedCount(), 1u) << "the client tries again";
   EXPECT_EQ(transfer.SendData(base::AsBytes("hello")), -1);
 }
 

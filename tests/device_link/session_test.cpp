@@ -33,12 +33,12 @@ class FakeDevice final : public IdleProtocol {
   }
 
   LoginResult CheckUser(const std::string&, const std::string&) override {
-    return silentLogins-- > 0 ? LoginResult::kNoAnswer : LoginResult::kAccepted;
+    return ignoredLogins-- > 0 ? LoginResult::kNoAnswer : LoginResult::kAccepted;
   }
   int OpenChannel(int, int, bool open) override {
     if (open) return 0;
-    ++stops;
-    return stops == 1 ? -1 : 0;
+    ++closeRequests;
+    return closeRequests == 1 ? -1 : 0;
   }
   int VconCreate(int vcon, const std::string& program) override {
     greeters_.emplace_back(
@@ -47,13 +47,13 @@ class FakeDevice final : public IdleProtocol {
     return program == kRefusedProgram ? -1 : 0;
   }
   int VconDestroy(int vcon) override {
-    destroyed.push_back(vcon);
+    destroyedVcons.push_back(vcon);
     return 0;
   }
 
-  int silentLogins = 0;  // how many logins the device ignores before it answers one
-  std::vector<int> destroyed;
-  int stops = 0;  // how many requests to close a stream have arrived; the first one fails
+  int ignoredLogins = 0;  // how many logins the device ignores before it answers one
+  std::vector<int> destroyedVcons;
+  int closeRequests = 0;  // how many requests to close a stream have arrived; the first one fails
 
  private:
   ProtocolSink& sink_;
@@ -66,45 +66,45 @@ class FakeClient final : public DeviceClient {
   ~FakeClient() override { Close(); }
 
   int Connect(const std::string&, const std::string&, uint16_t) override {
-    if (loser_.joinable()) loser_.join();
+    if (lossThread_.joinable()) lossThread_.join();
     {
       const std::lock_guard lock(mutex_);
-      current_ = std::make_shared<FakeDevice>(sink_);
+      device_ = std::make_shared<FakeDevice>(sink_);
     }
-    if (losesDevice_) loser_ = std::thread([this] { Lose(); });
+    if (losesDevice_) lossThread_ = std::thread([this] { LoseDevice(); });
     return 0;
   }
-  void Lose() {
+  void LoseDevice() {
     {
       const std::lock_guard lock(mutex_);
-      current_ = nullptr;
+      device_ = nullptr;
     }
     sink_.OnClose(nullptr);
   }
   void BeginClose() override {
     const std::lock_guard lock(mutex_);
-    current_ = nullptr;
+    device_ = nullptr;
   }
   void Close() override {
-    if (loser_.joinable()) loser_.join();
+    if (lossThread_.joinable()) lossThread_.join();
     const std::lock_guard lock(mutex_);
-    current_ = nullptr;
+    device_ = nullptr;
   }
   std::shared_ptr<Protocol> GetConnectedProtocol() override {
     const std::lock_guard lock(mutex_);
-    return current_;
+    return device_;
   }
   void SetTcptServer(const std::string&, uint16_t) override {}
 
  private:
   ClientSink& sink_;
   const bool losesDevice_;
-  std::thread loser_;
+  std::thread lossThread_;
   std::mutex mutex_;
-  std::shared_ptr<Protocol> current_;  // guarded by mutex_
+  std::shared_ptr<Protocol> device_;  // guarded by mutex_
 };
 
-P2PSession::ClientFactory NewFakeClient(bool losesDevice) {
+P2PSession::ClientFactory MakeClientFactory(bool losesDevice) {
   return [=](ClientSink& sink) { return std::make_unique<FakeClient>(sink, losesDevice); };
 }
 
@@ -146,27 +146,27 @@ class Listener final : public SessionEvents {
 TEST(Session, ImmediateDisconnectIsReportedExactlyOnce) {
   for (int i = 0; i < 200; ++i) {
     Listener listener;
-    const auto session = P2PSession::Create(listener, NewFakeClient(true));
+    const auto session = P2PSession::Create(listener, MakeClientFactory(true));
     session->Connect("", "device", 80);
     session->Connect("", "device", 80);
     session->Close();
-    bool connected = false;
+    bool isConnected = false;
     for (const std::string& event : listener.Events()) {
       if (event == "connect fake" || event == "disconnect 3") {
-        EXPECT_FALSE(connected);
+        EXPECT_FALSE(isConnected);
       }
       if (event == "disconnect 5") {
-        EXPECT_TRUE(connected);
+        EXPECT_TRUE(isConnected);
       }
-      connected = event == "connect fake";
+      isConnected = event == "connect fake";
     }
-    EXPECT_FALSE(connected);
+    EXPECT_FALSE(isConnected);
   }
 }
 
 TEST(Session, VconsReceiveTheDataOfTheirPrograms) {
   Listener listener;
-  const auto session = P2PSession::Create(listener, NewFakeClient(false));
+  const auto session = P2PSession::Create(listener, MakeClientFactory(false));
   EXPECT_EQ(session->CreateVcon("early"), nullptr);
   session->Connect("", "device", 80);
   EXPECT_TRUE(session->CreateVcon("clock"));
@@ -184,9 +184,9 @@ TEST(Session, VconsReceiveTheDataOfTheirPrograms) {
   EXPECT_EQ(session->DestroyVcon(destroyed), -1);
   EXPECT_TRUE(session->HasVcon(vcon));
 
-  for (int used = 2; used < 32; ++used) EXPECT_TRUE(session->CreateVcon("more"));
+  for (int vconCount = 2; vconCount < 32; ++vconCount) EXPECT_TRUE(session->CreateVcon("more"));
   EXPECT_FALSE(session->CreateVcon("too many"));
-  static_cast<FakeClient&>(session->client()).Lose();
+  static_cast<FakeClient&>(session->client()).LoseDevice();
   ended.get_future().get();
   EXPECT_EQ(session->CreateVcon("late"), nullptr);
   session->DestroyVcon(vcon);
@@ -196,7 +196,7 @@ TEST(Session, VconsReceiveTheDataOfTheirPrograms) {
 // The caller may delete the data that the receiver uses as soon as CreateVcon returns.
 TEST(Session, RefusedVconWaitsForItsReceiver) {
   Listener listener;
-  const auto session = P2PSession::Create(listener, NewFakeClient(false));
+  const auto session = P2PSession::Create(listener, MakeClientFactory(false));
   session->Connect("", "device", 80);
   std::atomic<int> begun = 0, ended = 0;
   EXPECT_FALSE(session->CreateVcon(kRefusedProgram, [&](auto) {
@@ -211,15 +211,15 @@ TEST(Session, RefusedVconWaitsForItsReceiver) {
 // The program on the device may send data immediately, and the callback that receives it may wait
 // for the thread that opens the vcon.
 TEST(Session, RefusedVconDoesNotWaitForCallbacks) {
-  struct Locked final : SessionEvents {
+  struct BlockingEvents final : SessionEvents {
     void OnVconRecv(VCON_HANDLE&, std::span<const uint8_t>) override {
       const std::lock_guard guard(lock);
     }
     std::mutex lock;
   } events;
-  const auto session = P2PSession::Create(events, NewFakeClient(false));
+  const auto session = P2PSession::Create(events, MakeClientFactory(false));
   session->Connect("", "device", 80);
-  RunWithTimeout(std::chrono::seconds(10), "a refused channel", [&] {
+  RunWithTimeout(std::chrono::seconds(10), "opening a refused vcon", [&] {
     const std::lock_guard guard(events.lock);
     EXPECT_FALSE(session->CreateVcon(kRefusedProgram));
   });
@@ -233,25 +233,25 @@ TEST(Session, VconOpenedInOnConnectIsNotifiedOfTheDisconnect) {
       session.CreateVcon("records", [&](std::span<const uint8_t> data) {
         if (data.empty()) ended.set_value();
       });
-      static_cast<FakeClient&>(session.client()).Lose();
+      static_cast<FakeClient&>(session.client()).LoseDevice();
       EXPECT_EQ(ended.get_future().wait_for(std::chrono::seconds(10)), std::future_status::ready);
     }
   } opener;
-  const auto session = P2PSession::Create(opener, NewFakeClient(false));
+  const auto session = P2PSession::Create(opener, MakeClientFactory(false));
   EXPECT_EQ(session->Connect("", "device", 80), -1);
   session->Close();
 }
 
 TEST(Session, StreamThatIsStillOpenCanBeClosedAgain) {
   Listener listener;
-  const auto session = P2PSession::Create(listener, NewFakeClient(false));
+  const auto session = P2PSession::Create(listener, MakeClientFactory(false));
   session->Connect("", "device", 80);
   const auto device = std::static_pointer_cast<FakeDevice>(session->GetConnectedProtocol());
   session->Login("admin", "pw");
   EXPECT_EQ(session->OpenChannel(2, 1), 0);
-  for (int stops : {1, 2, 2}) {
+  for (int closeRequests : {1, 2, 2}) {
     session->CloseChannel();
-    EXPECT_EQ(device->stops, stops);
+    EXPECT_EQ(device->closeRequests, closeRequests);
   }
   session->Close();
 }
@@ -261,12 +261,12 @@ TEST(Session, UnansweredLoginIsRepeatedOnce) {
   constexpr char kToken[] = "tzhNXw0RMePD9O66IDkDTg==";
   constexpr int kNoAnswer = 1;
   Listener listener;
-  const auto session = P2PSession::Create(listener, NewFakeClient(false));
+  const auto session = P2PSession::Create(listener, MakeClientFactory(false));
   session->Connect("", "device", 80);
   const auto device = std::static_pointer_cast<FakeDevice>(session->GetConnectedProtocol());
-  for (const auto& [lost, result] : {std::pair{0, 0}, {1, 0}, {2, kNoAnswer}}) {
-    device->silentLogins = lost;
-    EXPECT_EQ(session->ConnectWithToken("", "device", 80, kToken), result) << lost;
+  for (const auto& [lostLogins, result] : {std::pair{0, 0}, {1, 0}, {2, kNoAnswer}}) {
+    device->ignoredLogins = lostLogins;
+    EXPECT_EQ(session->ConnectWithToken("", "device", 80, kToken), result) << lostLogins;
   }
   session->Close();
 }
@@ -274,22 +274,22 @@ TEST(Session, UnansweredLoginIsRepeatedOnce) {
 // An application may close the vcons of a lost connection after it has connected again.
 TEST(Session, VconHandlesOfALostConnectionStayInvalid) {
   Listener listener;
-  const auto session = P2PSession::Create(listener, NewFakeClient(false));
+  const auto session = P2PSession::Create(listener, MakeClientFactory(false));
   auto& client = static_cast<FakeClient&>(session->client());
   session->Connect("", "device", 80);
-  std::vector<VCON_HANDLE*> old;
-  for (int i = 0; i < 32; ++i) old.push_back(session->CreateVcon("old"));
-  client.Lose();
+  std::vector<VCON_HANDLE*> oldVcons;
+  for (int i = 0; i < 32; ++i) oldVcons.push_back(session->CreateVcon("old"));
+  client.LoseDevice();
   session->Connect("", "device", 80);
-  std::vector<VCON_HANDLE*> present;
-  for (int i = 0; i < 32; ++i) present.push_back(session->CreateVcon("new"));
-  for (VCON_HANDLE* vcon : old) {
+  std::vector<VCON_HANDLE*> newVcons;
+  for (int i = 0; i < 32; ++i) newVcons.push_back(session->CreateVcon("new"));
+  for (VCON_HANDLE* vcon : oldVcons) {
     EXPECT_EQ(session->SendOverVcon(vcon, {}), -1);
     EXPECT_EQ(session->DestroyVcon(vcon), -1);
   }
   EXPECT_TRUE(
-      std::static_pointer_cast<FakeDevice>(client.GetConnectedProtocol())->destroyed.empty());
-  for (VCON_HANDLE* vcon : present) EXPECT_TRUE(session->HasVcon(vcon));
+      std::static_pointer_cast<FakeDevice>(client.GetConnectedProtocol())->destroyedVcons.empty());
+  for (VCON_HANDLE* vcon : newVcons) EXPECT_TRUE(session->HasVcon(vcon));
   session->Close();
 }
 

@@ -39,8 +39,8 @@ class Session final : public SoupSession {
     return ConnectThrough(transfer, ip, port, id);
   }
   void ReceiveMessage(const std::string& xml) {
-    constexpr size_t kHead = 8;  // size of the header that precedes a message on TCP
-    OnPack(base::AsBytes(test_devices::MakeSoupMessage(xml)).subspan(kHead));
+    constexpr size_t kHeaderSize = 8;  // size of the header that precedes a message on TCP
+    OnPack(base::AsBytes(test_devices::MakeSoupMessage(xml)).subspan(kHeaderSize));
   }
 
   const std::shared_ptr<FakeTransfer> transfer = std::make_shared<FakeTransfer>();
@@ -55,8 +55,8 @@ std::string MakeAlarmAnswer(int ticket, const std::string& status) {
 
 // The device still answers an earlier request, whose caller has stopped waiting.
 TEST(SoupSession, AnAlarmRequestAcceptsOnlyTheAnswerWithItsTicket) {
-  IgnoringSink nobody;
-  Session session(nobody);
+  IgnoringSink sink;
+  Session session(sink);
   session.transfer->onMessage = [&](const std::string&) {
     session.ReceiveMessage(MakeAlarmAnswer(1, "failed"));
     session.ReceiveMessage(MakeAlarmAnswer(2, "success"));
@@ -67,25 +67,25 @@ TEST(SoupSession, AnAlarmRequestAcceptsOnlyTheAnswerWithItsTicket) {
 
 // The rates are sent on the receive thread, which must not wait for other threads.
 TEST(SoupSession, DataRatesAreSentWhileAnotherThreadIsSending) {
-  IgnoringSink nobody;
-  Session session(nobody);
-  std::promise<void> begins, ends;
+  IgnoringSink sink;
+  Session session(sink);
+  std::promise<void> isSending, mayReturn;
   session.transfer->onMessage = [&](const std::string&) {
-    begins.set_value();
-    ends.get_future().wait();
+    isSending.set_value();
+    mayReturn.get_future().wait();
   };
   std::thread sender([&] { session.SendData(base::AsBytes("data")); });
-  begins.get_future().wait();
+  isSending.get_future().wait();
   session.ExchangeBandwidth();
   EXPECT_NE(session.transfer->triedMessage.find("<bandwidth "), std::string::npos);
-  ends.set_value();
+  mayReturn.set_value();
   sender.join();
 }
 
 // The call is answered and ended before VoP2PCall has read the answer.
 TEST(SoupSession, HangingUpDoesntRemoveTheAnswerToTheCall) {
-  IgnoringSink nobody;
-  Session session(nobody);
+  IgnoringSink sink;
+  Session session(sink);
   session.transfer->onMessage = [&](const std::string& message) {
     if (message.find("hangup") != message.npos) return;
     session.ReceiveMessage("<SOUP version=\"1.1\"><VoP2P cmd=\"answer\" status=\"ok\" /></SOUP>");

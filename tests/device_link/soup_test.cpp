@@ -179,10 +179,10 @@ TEST(Soup, NumbersUseADecimalPointInEveryLocale) {
   const std::string locale = std::string(folder) + "/comma";
   ASSERT_EQ(system(("localedef -i de_DE -f UTF-8 " + locale).c_str()), 0);
   setenv("LOCPATH", folder, 1);
-  const char* chosen = setlocale(LC_ALL, "comma");
+  const char* selectedLocale = setlocale(LC_ALL, "comma");
   unsetenv("LOCPATH");
   std::filesystem::remove_all(folder);
-  ASSERT_TRUE(chosen);
+  ASSERT_TRUE(selectedLocale);
 
   const std::string sent = SOUP::MakeVoiceDataMessage({.compressionRatio = 2.5});
   EventRecorder listener;
@@ -204,14 +204,14 @@ TEST(SoupMediaFrame, IsReadOnlyIfItIsComplete) {
     std::string bytes;
     DeviceFrame frame;
   } kCases[] = {
-      {"key frame behind extension words",
+      {"key frame after extension words",
        "01000000 02000000 E8030000 05000000 03000000 40010000 F0000000 48323634"
        "AAAAAAAA BBBBBBBB CCCCCCCC 6869",
        {.type = 1, .timeMs = 5001, .codec = "H264", .width = 320, .height = 240}},
       {"time before the second",
        "02000000 02000000 18FCFFFF 05000000 00000000 40010000 F0000000 48323634 6869",
        {.type = 2, .timeMs = 4999, .codec = "H264", .width = 320, .height = 240}},
-      {"sound whose codec is too long for the head, with more data than announced",
+      {"sound whose codec is too long for the header, with more data than announced",
        "00000000 02000000 00000000 05000000 00000000 401F0000 10000000 47373131 686970",
        {.type = 0,
         .timeMs = 5000,

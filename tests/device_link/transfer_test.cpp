@@ -9,25 +9,25 @@ namespace device_link {
 namespace {
 
 std::string MakeHeader(std::string_view magic, size_t length) {
-  std::string head(magic);
-  base::AppendBigEndian32(head, static_cast<uint32_t>(length));
-  return head;
+  std::string header(magic);
+  base::AppendBigEndian32(header, static_cast<uint32_t>(length));
+  return header;
 }
 
 TEST(TcpTransfer, AcceptsMessagesUpToFourMegabytes) {
-  constexpr size_t kLongest = 4 << 20;
-  const std::string good =
-      MakeHeader("LTCP", 0) + MakeHeader("LTCP", kLongest) + std::string(kLongest, 'm');
-  for (const std::string& bad :
-       {MakeHeader("LTCP", kLongest + 1), MakeHeader("ltcp", 4) + "data"}) {
+  constexpr size_t kMaxLength = 4 << 20;
+  const std::string validMessages =
+      MakeHeader("LTCP", 0) + MakeHeader("LTCP", kMaxLength) + std::string(kMaxLength, 'm');
+  for (const std::string& invalidMessage :
+       {MakeHeader("LTCP", kMaxLength + 1), MakeHeader("ltcp", 4) + "data"}) {
     test_devices::TcpServer server(0, [&](test_devices::Link& link) {
-      return std::make_unique<GreetingSession>(link, good + bad, false);
+      return std::make_unique<GreetingSession>(link, validMessages + invalidMessage, false);
     });
     Receiver receiver;
     const auto transfer = std::make_unique<TransferTcp>(receiver);
     ASSERT_EQ(transfer->Connect("127.0.0.1", server.port(), ""), 0);
     EXPECT_EQ(receiver.WaitForDisconnect(),
-              (std::vector<std::string>{"", std::string(kLongest, 'm')}));
+              (std::vector<std::string>{"", std::string(kMaxLength, 'm')}));
     EXPECT_EQ(transfer->SendData({}), -1);
     transfer->Close();
     EXPECT_EQ(receiver.CountDisconnects(), 1);

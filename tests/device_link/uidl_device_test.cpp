@@ -63,8 +63,8 @@ TEST(UidlDeviceCheck, ReportsTheServersAnswerOnce) {
   const auto callback = [](int result, void* user) {
     static_cast<std::promise<int>*>(user)->set_value(result);
   };
-  std::promise<int> none;
-  EXPECT_EQ(ke_p2p_check_roza_dev_online(UidlDevice::kUid, 1000, callback, &none), -1);
+  std::promise<int> unused;
+  EXPECT_EQ(ke_p2p_check_roza_dev_online(UidlDevice::kUid, 1000, callback, &unused), -1);
   for (const auto& [answer, expected] :
        {std::pair{0x0212, 0}, {kUnknown, -90}, {kAsleep, -64}, {0, -13}}) {
     UidlDevice device;
@@ -72,9 +72,9 @@ TEST(UidlDeviceCheck, ReportsTheServersAnswerOnce) {
     servers.MakeClientsUseServers();
     P2PCallBack callbacks{};
     ASSERT_EQ(ke_p2p_init(&callbacks), 0);
-    EXPECT_EQ(ke_p2p_check_roza_dev_online(nullptr, 1000, callback, &none), -1);
-    EXPECT_EQ(ke_p2p_check_roza_dev_online(UidlDevice::kUid, 1000, nullptr, &none), -1);
-    EXPECT_EQ(ke_p2p_check_roza_dev_online("short", 1000, callback, &none), -10);
+    EXPECT_EQ(ke_p2p_check_roza_dev_online(nullptr, 1000, callback, &unused), -1);
+    EXPECT_EQ(ke_p2p_check_roza_dev_online(UidlDevice::kUid, 1000, nullptr, &unused), -1);
+    EXPECT_EQ(ke_p2p_check_roza_dev_online("short", 1000, callback, &unused), -10);
     std::promise<int> result;
     const int timeoutMs = expected == -13 ? 1000 : 20000;
     EXPECT_EQ(ke_p2p_check_roza_dev_online(UidlDevice::kUid, timeoutMs, callback, &result), 0);

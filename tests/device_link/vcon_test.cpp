@@ -84,18 +84,18 @@ TEST(BubbleVcon, ClosedVconsDontCountTowardsTheLimit) {
   test_devices::TcpServer server(
       0, [](test_devices::Link& link) { return std::make_unique<ShortSession>(link); });
   const sockaddr_in address = *base::ResolveIpv4("127.0.0.1", server.port());
-  constexpr int kMost = 100;
-  std::latch ends(kMost / 2);
+  constexpr int kMaxVcons = 100;
+  std::latch closedVcons(kMaxVcons / 2);
   VconOverBubble vcons([&](int, std::span<const uint8_t> data) {
-    if (data.empty()) ends.count_down();
+    if (data.empty()) closedVcons.count_down();
   });
-  for (int vcon = 0; vcon < kMost; ++vcon) {
+  for (int vcon = 0; vcon < kMaxVcons; ++vcon) {
     ASSERT_EQ(vcons.VconCreate(vcon, "clock", address), 0);
   }
-  EXPECT_EQ(vcons.VconCreate(kMost, "too many", address), -1);
-  for (int vcon = 0; vcon < kMost / 2; ++vcon) vcons.VconSend(vcon, base::AsBytes("question"));
-  ends.wait();
-  for (int vcon = kMost; vcon < kMost + kMost / 4; ++vcon) {
+  EXPECT_EQ(vcons.VconCreate(kMaxVcons, "too many", address), -1);
+  for (int vcon = 0; vcon < kMaxVcons / 2; ++vcon) vcons.VconSend(vcon, base::AsBytes("question"));
+  closedVcons.wait();
+  for (int vcon = kMaxVcons; vcon < kMaxVcons + kMaxVcons / 4; ++vcon) {
     EXPECT_EQ(vcons.VconCreate(vcon, "clock", address), 0);
   }
 }

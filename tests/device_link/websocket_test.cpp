@@ -36,8 +36,8 @@ std::vector<std::string> ReadFrames(const std::string& bytes) {
   });
   std::vector<std::string> payloads;
   std::vector<uint8_t> buffer;
-  const auto receiveAll = [&](std::span<uint8_t> room) {
-    return base::ReceiveAll(reader.fd(), room);
+  const auto receiveAll = [&](std::span<uint8_t> target) {
+    return base::ReceiveAll(reader.fd(), target);
   };
   while (const auto payload = WebSocketRecv(receiveAll, buffer)) {
     payloads.emplace_back(payload->begin(), payload->end());
@@ -48,7 +48,7 @@ std::vector<std::string> ReadFrames(const std::string& bytes) {
 }
 
 TEST(WebSocket, ReadsFrames) {
-  constexpr size_t kLongest = 4 << 20;
+  constexpr size_t kMaxLength = 4 << 20;
   const std::string ping = FromHex("8900");
   const struct {
     std::string bytes;
@@ -59,34 +59,35 @@ TEST(WebSocket, ReadsFrames) {
       {FromHex("8905 48656C6C6F 8A85 37FA213D 7F9F4D5158"), {"Hello", "Hello"}},
       {FromHex("827E0100") + std::string(256, 'a'), {std::string(256, 'a')}},
       {FromHex("827F0000000000010000") + std::string(65536, 'b'), {std::string(65536, 'b')}},
-      {FromHex("827F0000000000400000") + std::string(kLongest, 'c'), {std::string(kLongest, 'c')}},
+      {FromHex("827F0000000000400000") + std::string(kMaxLength, 'c'),
+       {std::string(kMaxLength, 'c')}},
       // A message in two fragments, a frame with reserved bits, and a frame of an unknown type.
       {FromHex("0103 48656C 8002 6C6F C201 00 8301 00") + ping, {"", "", "", "", ""}},
       // Frames that are too long, some of them so long that adding the header size overflows.
-      {ping + FromHex("827F0000000000400001") + std::string(kLongest + 1, 'd'), {""}},
+      {ping + FromHex("827F0000000000400001") + std::string(kMaxLength + 1, 'd'), {""}},
       {ping + FromHex("827FFFFFFFFFFFFFFFF8") + ping, {""}},
       {ping + FromHex("82FFFFFFFFFFFFFFFFFF 00000000") + ping, {""}},
       {ping + "HTTP/1.1 502 Bad Gateway\r\n\r\n" + std::string(200, ' '), {""}},
       {ping + FromHex("8205 4865"), {""}},
       {ping + FromHex("827F0000"), {""}},
   };
-  for (const auto& one : kCases) {
-    EXPECT_EQ(ReadFrames(one.bytes), one.payloads) << one.bytes.substr(0, 20);
+  for (const auto& testCase : kCases) {
+    EXPECT_EQ(ReadFrames(testCase.bytes), testCase.payloads) << testCase.bytes.substr(0, 20);
   }
 }
 
 TEST(WebSocket, MakesMaskedFramesWithTheShortestHeader) {
   const struct {
     size_t size;
-    const char* head;
+    const char* header;
   } kCases[] = {{0, "8280 00000000"},
                 {125, "82FD 00000000"},
                 {126, "82FE007E 00000000"},
                 {65535, "82FEFFFF 00000000"},
                 {65536, "82FF0000000000010000 00000000"}};
-  for (const auto& one : kCases) {
-    const std::string payload(one.size, 'p');
-    EXPECT_EQ(wsMakeFrame2(kWsBinary, base::AsBytes(payload)), FromHex(one.head) + payload);
+  for (const auto& testCase : kCases) {
+    const std::string payload(testCase.size, 'p');
+    EXPECT_EQ(wsMakeFrame2(kWsBinary, base::AsBytes(payload)), FromHex(testCase.header) + payload);
   }
   EXPECT_EQ(wsMakeFrame2(kWsPing, {}), FromHex("8980 00000000"));
 }
@@ -111,39 +112,41 @@ TEST(WebSocket, ServersAcceptValidHandshakes) {
 
   for (const char* missing :
        {"GET ", "Upgrade: WebSocket", ", Upgrade", "Sec-WebSocket-Key", "\r\n\r\n"}) {
-    std::string other = request;
-    other.erase(other.find(missing), std::strlen(missing));
-    EXPECT_FALSE(base::wsParseHandshake(other)) << missing;
+    std::string invalidRequest = request;
+    invalidRequest.erase(invalidRequest.find(missing), std::strlen(missing));
+    EXPECT_FALSE(base::wsParseHandshake(invalidRequest)) << missing;
   }
 }
 
 TEST(WebSocket, HandshakeConnectsOrRedirectsToAnotherRelay) {
-  const std::string good = "HTTP/1.1 101 Switching Protocols\r\n";
-  const std::string target = "turnserver-ip: ::1\r\nturnserver-port:9000\r\n";
+  const std::string statusLine = "HTTP/1.1 101 Switching Protocols\r\n";
+  const std::string redirectHeaders = "turnserver-ip: ::1\r\nturnserver-port:9000\r\n";
   const struct {
     std::string answer;
-    bool connected;
+    bool isConnected;
     std::string redirect;
   } kCases[] = {
-      {good + "\r\n", true, ""},
-      {good + target + "type:tcp\r\n\r\n", false, "::1 9000"},
-      {good + target + "type:rux\r\n\r\n", false, ""},
-      {good + target + "\r\n", true, ""},
-      {good + "turnserver-ip:1.2.3.4\r\nturnserver-port:65536\r\ntype:tcp\r\n\r\n", true, ""},
-      {good + "type:tcp\r\nturnserver-port:9000\r\nturnserver-ip:", false, ""},
+      {statusLine + "\r\n", true, ""},
+      {statusLine + redirectHeaders + "type:tcp\r\n\r\n", false, "::1 9000"},
+      {statusLine + redirectHeaders + "type:rux\r\n\r\n", false, ""},
+      {statusLine + redirectHeaders + "\r\n", true, ""},
+      {statusLine + "turnserver-ip:1.2.3.4\r\nturnserver-port:65536\r\ntype:tcp\r\n\r\n", true, ""},
+      {statusLine + "type:tcp\r\nturnserver-port:9000\r\nturnserver-ip:", false, ""},
       {"HTTP/1.1 404 Not Found\r\nContent-Length: 101\r\n\r\n", false, ""},
-      {good + std::string(100'000, 'x'), false, ""},
+      {statusLine + std::string(100'000, 'x'), false, ""},
       {"", false, ""},
   };
-  for (const auto& one : kCases) {
+  for (const auto& testCase : kCases) {
     test_devices::TcpServer server(0, [&](test_devices::Link& link) {
-      return std::make_unique<GreetingSession>(link, one.answer, !one.answer.ends_with("\r\n\r\n"));
+      return std::make_unique<GreetingSession>(link, testCase.answer,
+                                               !testCase.answer.ends_with("\r\n\r\n"));
     });
     const auto handshake =
         WebSocketConnect({"127.0.0.1", server.port()}, "index", seconds(20), kNoStop);
-    EXPECT_EQ(bool{handshake.socket}, one.connected) << one.answer;
+    EXPECT_EQ(bool{handshake.socket}, testCase.isConnected) << testCase.answer;
     const auto& redirect = handshake.redirect;
-    EXPECT_EQ(redirect ? redirect->host + " " + std::to_string(redirect->port) : "", one.redirect);
+    EXPECT_EQ(redirect ? redirect->host + " " + std::to_string(redirect->port) : "",
+              testCase.redirect);
   }
 }
 
@@ -181,18 +184,18 @@ TEST(WebSocketTransfer, ConnectionsToOneDeviceShareTheProxysHandshake) {
   base::SetSettings(settings);
 
   constexpr int kCount = 4;
-  std::latch begun(kCount + 1);
+  std::latch allStarted(kCount + 1);
   std::array<Receiver, kCount> receivers;
   std::array<std::unique_ptr<Transfer>, kCount> transfers;
   std::vector<std::future<int>> connects;
   for (int i = 0; i < kCount; ++i) {
     transfers[i] = std::make_unique<TransferWebSocket>(receivers[i]);
     connects.push_back(std::async(std::launch::async, [&, i] {
-      begun.arrive_and_wait();
+      allStarted.arrive_and_wait();
       return transfers[i]->Connect("127.0.0.1", proxy.port(), "SIMDEV01");
     }));
   }
-  begun.arrive_and_wait();
+  allStarted.arrive_and_wait();
   EXPECT_TRUE(proxy.WaitForRequest("GET "));
   EXPECT_FALSE(proxy.WaitForRequest("GET ", 2, std::chrono::milliseconds(200)));
   proxy.SetFaults({});

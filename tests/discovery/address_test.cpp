@@ -16,16 +16,16 @@ using test_devices::UdpPeer;
 
 using namespace std::chrono_literals;
 
-constexpr char kGateway[] = "<cmd>80001</cmd>";
-constexpr char kServer[] = "<cmd>20003</cmd>";
-constexpr char kReport[] = "<cmd>80002</cmd>";
+constexpr char kGatewayQuery[] = "<cmd>80001</cmd>";
+constexpr char kServerQuery[] = "<cmd>20003</cmd>";
+constexpr char kGatewayReport[] = "<cmd>80002</cmd>";
 
-std::string Yora(int command, const std::string& body) {
+std::string MakeCloudAnswer(int command, const std::string& body) {
   return "<yora ver=\"1.0\"><head><cmd>" + std::to_string(command) + "</cmd><tick>1</tick></head>" +
          body + "</yora>";
 }
 
-bool Has(const std::string& text, const char* part) {
+bool ContainsText(const std::string& text, const char* part) {
   return text.find(part) != text.npos;
 }
 
@@ -35,16 +35,16 @@ class AddressTest : public testing::Test {
  protected:
   AddressTest() {
     settings_.lanBroadcast = "127.0.0.1";
-    settings_.bubbleSearchPort = settings_.soupDiscoverPort = silence_.port();
+    settings_.bubbleSearchPort = settings_.soupDiscoverPort = silentPeer_.port();
   }
   ~AddressTest() override { base::SetSettings({}); }
 
-  std::string Text(const RetrieveAddrInfo::Address& address) {
+  std::string FormatAddress(const RetrieveAddrInfo::Address& address) {
     if (!address) return "none";
     return base::FormatIpAddress(*address) + ":" + std::to_string(ntohs(address->sin_port));
   }
 
-  const UdpPeer silence_{[](const std::string&) { return std::string(); }};
+  const UdpPeer silentPeer_{[](const std::string&) { return std::string(); }};
   base::Settings settings_;
   std::atomic<bool> stop_ = false;
   std::atomic<bool> isOffline_ = false;
@@ -54,17 +54,17 @@ class AddressTest : public testing::Test {
 }  // namespace
 
 TEST_F(AddressTest, FindsADeviceOnTheLocalNetworkById) {
-  std::atomic<int> asked = 0;
-  const UdpPeer soup([&](const std::string& question) {
-    ++asked;
-    return Has(question, "yoraid=\"Dev1\"")
+  std::atomic<int> requestCount = 0;
+  const UdpPeer soup([&](const std::string& request) {
+    ++requestCount;
+    return ContainsText(request, "yoraid=\"Dev1\"")
                ? "<SOUP version=\"1.1\"><Discover yoraid=\"Dev1\"><rux port=\"7000\"/><ltcp "
                  "port=\"7001\"/></Discover></SOUP>"
                : "";
   });
-  const UdpPeer bubble([](const std::string& question) {
-    if (question == "SEARCHKEDev1&") return "KEIP127.0.0.1&IDDEV1&PORT7003";
-    return question == "SEARCHKEdev2&" ? "KEIP127.0.0.1&IDDEV2&PORT7002" : "IDOTHER&PORT1";
+  const UdpPeer bubble([](const std::string& request) {
+    if (request == "SEARCHKEDev1&") return "KEIP127.0.0.1&IDDEV1&PORT7003";
+    return request == "SEARCHKEdev2&" ? "KEIP127.0.0.1&IDDEV2&PORT7002" : "IDOTHER&PORT1";
   });
   settings_.soupDiscoverPort = soup.port();
   settings_.bubbleSearchPort = bubble.port();
@@ -73,37 +73,39 @@ TEST_F(AddressTest, FindsADeviceOnTheLocalNetworkById) {
   // Several windows that show the same recorder search for it at the same time.
   std::vector<std::thread> windows;
   for (int i = 0; i < 8; ++i) {
-    windows.emplace_back(
-        [&] { EXPECT_EQ(Text(addresses_->GetLocalTcpAddr("Dev1", stop_)), "127.0.0.1:7001"); });
+    windows.emplace_back([&] {
+      EXPECT_EQ(FormatAddress(addresses_->GetLocalTcpAddr("Dev1", stop_)), "127.0.0.1:7001");
+    });
   }
   for (std::thread& window : windows) window.join();
-  EXPECT_EQ(Text(addresses_->GetLocalRuxAddr("Dev1", stop_)), "127.0.0.1:7000");
-  EXPECT_EQ(asked, 1);
-  EXPECT_EQ(Text(addresses_->GetBubbleAddr("Dev1", stop_, isOffline_)), "none")
-      << "SOUP is the better way";
+  EXPECT_EQ(FormatAddress(addresses_->GetLocalRuxAddr("Dev1", stop_)), "127.0.0.1:7000");
+  EXPECT_EQ(requestCount, 1);
+  EXPECT_EQ(FormatAddress(addresses_->GetBubbleAddr("Dev1", stop_, isOffline_)), "none")
+      << "SOUP is preferred";
 
-  EXPECT_EQ(Text(addresses_->GetLocalTcpAddr("dev2", stop_)), "none");
-  EXPECT_EQ(Text(addresses_->GetBubbleAddr("dev2", stop_, isOffline_)), "127.0.0.1:7002");
-  EXPECT_EQ(Text(addresses_->GetBubbleAddr("12345678901234567890", stop_, isOffline_)), "none");
-  EXPECT_EQ(Text(addresses_->GetBubbleAddr("", stop_, isOffline_)), "none");
+  EXPECT_EQ(FormatAddress(addresses_->GetLocalTcpAddr("dev2", stop_)), "none");
+  EXPECT_EQ(FormatAddress(addresses_->GetBubbleAddr("dev2", stop_, isOffline_)), "127.0.0.1:7002");
+  EXPECT_EQ(FormatAddress(addresses_->GetBubbleAddr("12345678901234567890", stop_, isOffline_)),
+            "none");
+  EXPECT_EQ(FormatAddress(addresses_->GetBubbleAddr("", stop_, isOffline_)), "none");
 }
 
 TEST_F(AddressTest, FindsThePublicAddressThroughGatewayAndCloudServer) {
-  const UdpPeer gateway([](const std::string& question) {
-    return Has(question, kGateway) && Has(question, "<id>DEV3</id>")
-               ? Yora(81001, "<ip>127.0.0.1</ip>")
-               : Yora(81001, "<errinfo>unknown</errinfo>");
+  const UdpPeer gateway([](const std::string& request) {
+    return ContainsText(request, kGatewayQuery) && ContainsText(request, "<id>DEV3</id>")
+               ? MakeCloudAnswer(81001, "<ip>127.0.0.1</ip>")
+               : MakeCloudAnswer(81001, "<errinfo>unknown</errinfo>");
   });
-  const UdpPeer cloud([](const std::string& question) {
-    return Has(question, "zhuanfa10001&&&DEV3---") ? "myserver ip10.1.2.3#upnp4567#" : "";
+  const UdpPeer cloud([](const std::string& request) {
+    return ContainsText(request, "zhuanfa10001&&&DEV3---") ? "myserver ip10.1.2.3#upnp4567#" : "";
   });
   settings_.gatewayHost = "127.0.0.1";
   settings_.gatewayPort = gateway.port();
   settings_.bubbleAddressPort = cloud.port();
   base::SetSettings(settings_);
-  EXPECT_EQ(Text(addresses_->GetYoraAddr("DEV3", stop_)), "127.0.0.1:60101");
-  EXPECT_EQ(Text(addresses_->GetBubbleAddr("DEV3", stop_, isOffline_)), "10.1.2.3:4567");
-  EXPECT_EQ(Text(addresses_->GetYoraAddr("DEV4", stop_)), "none");
+  EXPECT_EQ(FormatAddress(addresses_->GetYoraAddr("DEV3", stop_)), "127.0.0.1:60101");
+  EXPECT_EQ(FormatAddress(addresses_->GetBubbleAddr("DEV3", stop_, isOffline_)), "10.1.2.3:4567");
+  EXPECT_EQ(FormatAddress(addresses_->GetYoraAddr("DEV4", stop_)), "none");
 }
 
 // A server that answers one request. Before its answer, a false answer arrives from another
@@ -114,11 +116,11 @@ class ServerWithSpoofedAnswer {
     sockaddr_in address = *base::ResolveIpv4("127.0.0.2", 0);
     EXPECT_EQ(bind(spoofer_.fd(), reinterpret_cast<sockaddr*>(&address), sizeof address), 0);
     thread_ = std::thread([this, spoofedAnswer, answer] {
-      const auto question = socket_.Receive(base::Clock::now() + 20s);
-      if (!question) return;
+      const auto request = socket_.Receive(base::Clock::now() + 20s);
+      if (!request) return;
       sendto(spoofer_.fd(), spoofedAnswer.data(), spoofedAnswer.size(), 0,
-             reinterpret_cast<const sockaddr*>(&question->from), sizeof question->from);
-      socket_.Send(answer, question->from);
+             reinterpret_cast<const sockaddr*>(&request->from), sizeof request->from);
+      socket_.Send(answer, request->from);
     });
   }
   ~ServerWithSpoofedAnswer() { thread_.join(); }
@@ -131,31 +133,31 @@ class ServerWithSpoofedAnswer {
 };
 
 TEST_F(AddressTest, IgnoresAnswersFromUnknownHosts) {
-  const ServerWithSpoofedAnswer gateway(Yora(81001, "<ip>127.0.0.9</ip>"),
-                                        Yora(81001, "<ip>127.0.0.1</ip>"));
+  const ServerWithSpoofedAnswer gateway(MakeCloudAnswer(81001, "<ip>127.0.0.9</ip>"),
+                                        MakeCloudAnswer(81001, "<ip>127.0.0.1</ip>"));
   const ServerWithSpoofedAnswer cloud("myserver ip10.9.9.9#upnp9#",
                                       "myserver ip10.1.2.3#upnp4567#");
   settings_.gatewayHost = "127.0.0.1";
   settings_.gatewayPort = gateway.port();
   settings_.bubbleAddressPort = cloud.port();
   base::SetSettings(settings_);
-  EXPECT_EQ(Text(addresses_->GetYoraAddr("DEV9", stop_)), "127.0.0.1:60101");
-  EXPECT_EQ(Text(addresses_->GetBubbleAddr("DEV9", stop_, isOffline_)), "10.1.2.3:4567");
+  EXPECT_EQ(FormatAddress(addresses_->GetYoraAddr("DEV9", stop_)), "127.0.0.1:60101");
+  EXPECT_EQ(FormatAddress(addresses_->GetBubbleAddr("DEV9", stop_, isOffline_)), "10.1.2.3:4567");
 }
 
 TEST_F(AddressTest, FindsALocalDeviceThatTheCloudReportsAsOffline) {
-  std::atomic<int> asked = 0;
-  const UdpPeer bubble([&](const std::string& question) {
-    return question == "SEARCHKEDEV7&" && ++asked == 2 ? "KEIP127.0.0.1&IDDEV7&PORT7002" : "";
+  std::atomic<int> requestCount = 0;
+  const UdpPeer bubble([&](const std::string& request) {
+    return request == "SEARCHKEDEV7&" && ++requestCount == 2 ? "KEIP127.0.0.1&IDDEV7&PORT7002" : "";
   });
   settings_.bubbleSearchPort = bubble.port();
   settings_.gatewayHost = "127.0.0.1";
-  settings_.gatewayPort = silence_.port();
+  settings_.gatewayPort = silentPeer_.port();
   base::SetSettings(settings_);
   isOffline_ = true;
-  EXPECT_EQ(Text(addresses_->GetBubbleAddr("DEV7", stop_, isOffline_)), "127.0.0.1:7002");
+  EXPECT_EQ(FormatAddress(addresses_->GetBubbleAddr("DEV7", stop_, isOffline_)), "127.0.0.1:7002");
   const auto start = base::Clock::now();
-  EXPECT_EQ(Text(addresses_->GetBubbleAddr("DEV8", stop_, isOffline_)), "none");
+  EXPECT_EQ(FormatAddress(addresses_->GetBubbleAddr("DEV8", stop_, isOffline_)), "none");
   EXPECT_LT(base::Clock::now() - start, 2500ms);  // waiting for the cloud servers would take longer
 }
 
@@ -163,40 +165,46 @@ TEST_F(AddressTest, ChoosesTheServerWithTheNewestRegistrationIfTheGatewayFindsNo
   if (!EnterOwnNetwork()) GTEST_SKIP() << "needs a network namespace";
   // The simulated servers all use the same port, so each needs its own address (127.0.0.2 and so
   // on).
-  const auto serve = [](const char* address, std::string answer) {
+  const auto startServer = [](const char* address, std::string answer) {
     return std::thread([=] {
       const base::Socket server(socket(AF_INET, SOCK_DGRAM, 0));
-      sockaddr_in from = *base::ResolveIpv4(address, 60101);
-      EXPECT_EQ(bind(server.fd(), reinterpret_cast<sockaddr*>(&from), sizeof from), 0);
-      char question[1000];
-      socklen_t size = sizeof from;
-      const auto length = recvfrom(server.fd(), question, sizeof question, 0,
-                                   reinterpret_cast<sockaddr*>(&from), &size);
-      EXPECT_TRUE(Has({question, static_cast<size_t>(length)}, kServer));
-      sendto(server.fd(), answer.data(), answer.size(), 0, reinterpret_cast<sockaddr*>(&from),
-             size);
+      sockaddr_in socketAddress = *base::ResolveIpv4(address, 60101);
+      EXPECT_EQ(
+          bind(server.fd(), reinterpret_cast<sockaddr*>(&socketAddress), sizeof socketAddress), 0);
+      char request[1000];
+      socklen_t size = sizeof socketAddress;
+      const auto length = recvfrom(server.fd(), request, sizeof request, 0,
+                                   reinterpret_cast<sockaddr*>(&socketAddress), &size);
+      EXPECT_TRUE(ContainsText({request, static_cast<size_t>(length)}, kServerQuery));
+      sendto(server.fd(), answer.data(), answer.size(), 0,
+             reinterpret_cast<sockaddr*>(&socketAddress), size);
     });
   };
-  std::thread servers[] = {serve("127.0.0.2", Yora(21003, "<time>100</time>")),
-                           serve("127.0.0.3", Yora(21003, "<time>200</time>")),
-                           serve("127.0.0.4", Yora(21100, ""))};
+  std::thread servers[] = {startServer("127.0.0.2", MakeCloudAnswer(21003, "<time>100</time>")),
+                           startServer("127.0.0.3", MakeCloudAnswer(21003, "<time>200</time>")),
+                           startServer("127.0.0.4", MakeCloudAnswer(21100, ""))};
 
-  std::atomic<bool> reported = false;
-  const UdpPeer gateway([&](const std::string& question) {
-    if (Has(question, kReport)) reported = Has(question, "<id>DEV5</id><ip>127.0.0.3</ip>");
-    return Has(question, kGateway) ? Yora(81001, "<errinfo>unknown</errinfo>") : "";
+  std::atomic<bool> isReported = false;
+  const UdpPeer gateway([&](const std::string& request) {
+    if (ContainsText(request, kGatewayReport))
+      isReported = ContainsText(request, "<id>DEV5</id><ip>127.0.0.3</ip>");
+    return ContainsText(request, kGatewayQuery)
+               ? MakeCloudAnswer(81001, "<errinfo>unknown</errinfo>")
+               : "";
   });
-  const base::Socket web(socket(AF_INET, SOCK_STREAM, 0));
-  sockaddr_in webAddress = *base::ResolveIpv4("127.0.0.1", 80);
-  ASSERT_EQ(bind(web.fd(), reinterpret_cast<sockaddr*>(&webAddress), sizeof webAddress), 0);
-  listen(web.fd(), 1);
-  std::thread list([&] {
-    const base::Socket client(accept(web.fd(), nullptr, nullptr));
+  const base::Socket listServer(socket(AF_INET, SOCK_STREAM, 0));
+  sockaddr_in listServerAddress = *base::ResolveIpv4("127.0.0.1", 80);
+  ASSERT_EQ(bind(listServer.fd(), reinterpret_cast<sockaddr*>(&listServerAddress),
+                 sizeof listServerAddress),
+            0);
+  listen(listServer.fd(), 1);
+  std::thread listThread([&] {
+    const base::Socket client(accept(listServer.fd(), nullptr, nullptr));
     char request[100];
     EXPECT_GT(recv(client.fd(), request, sizeof request, 0), 0);
-    for (const std::string piece :
+    for (const std::string chunk :
          {"HTTP/1.1 200 OK\r\n\r\n127.0.0.2\n127.0", ".0.3\r\n127.0.0.4\n"}) {
-      base::SendAll(client.fd(), piece.data(), piece.size(), 1s);
+      base::SendAll(client.fd(), chunk.data(), chunk.size(), 1s);
       std::this_thread::sleep_for(20ms);
     }
   });
@@ -204,11 +212,11 @@ TEST_F(AddressTest, ChoosesTheServerWithTheNewestRegistrationIfTheGatewayFindsNo
   settings_.gatewayHost = settings_.serverListHost = "127.0.0.1";
   settings_.gatewayPort = gateway.port();
   base::SetSettings(settings_);
-  EXPECT_EQ(Text(addresses_->GetYoraAddr("DEV5", stop_)), "127.0.0.3:60101");
-  list.join();
+  EXPECT_EQ(FormatAddress(addresses_->GetYoraAddr("DEV5", stop_)), "127.0.0.3:60101");
+  listThread.join();
   for (std::thread& server : servers) server.join();
-  for (int i = 0; i < 1000 && !reported; ++i) std::this_thread::sleep_for(10ms);
-  EXPECT_TRUE(reported);
+  for (int i = 0; i < 1000 && !isReported; ++i) std::this_thread::sleep_for(10ms);
+  EXPECT_TRUE(isReported);
 }
 
 TEST_F(AddressTest, ReturnsTheIpv6AddressOfARelayProxyWithoutIpv4) {
@@ -222,15 +230,15 @@ TEST_F(AddressTest, ReturnsTheIpv6AddressOfARelayProxyWithoutIpv4) {
 
 TEST_F(AddressTest, TheStopFlagEndsASearchAtOnce) {
   settings_.gatewayHost = "127.0.0.1";
-  settings_.gatewayPort = silence_.port();
+  settings_.gatewayPort = silentPeer_.port();
   base::SetSettings(settings_);
-  std::thread impatient([&] {
+  std::thread stopThread([&] {
     std::this_thread::sleep_for(50ms);
     stop_ = true;
   });
   const auto start = base::Clock::now();
-  EXPECT_EQ(Text(addresses_->GetYoraAddr("DEV6", stop_)), "none");
+  EXPECT_EQ(FormatAddress(addresses_->GetYoraAddr("DEV6", stop_)), "none");
   addresses_.reset();
   EXPECT_LT(base::Clock::now() - start, 2s);
-  impatient.join();
+  stopThread.join();
 }

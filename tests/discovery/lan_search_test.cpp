@@ -36,17 +36,18 @@ std::vector<SearchDeviceResult> Search() {
 // Creates a virtual network cable (a veth pair). This machine has the given addresses at one end.
 // Returns a socket that receives everything sent through the cable.
 base::Socket PlugInCable(const std::string& name, const std::vector<std::string>& addresses) {
-  const std::string end = name + "_end";
-  std::string plugIn = "ip link add " + name + " type veth peer name " + end;
+  const std::string otherEnd = name + "_end";
+  std::string command = "ip link add " + name + " type veth peer name " + otherEnd;
   for (const std::string& address : addresses)
-    plugIn += " && ip address add " + address + "/24 dev " + name;
-  plugIn += " && ip link set " + name + " up && ip link set " + end + " up";
-  if (system(plugIn.c_str()) != 0) return {};
+    command += " && ip address add " + address + "/24 dev " + name;
+  command += " && ip link set " + name + " up && ip link set " + otherEnd + " up";
+  if (system(command.c_str()) != 0) return {};
   base::Socket socket(::socket(AF_PACKET, SOCK_DGRAM | SOCK_NONBLOCK, htons(ETH_P_IP)));
-  const sockaddr_ll there{.sll_family = AF_PACKET,
-                          .sll_protocol = htons(ETH_P_IP),
-                          .sll_ifindex = static_cast<int>(if_nametoindex(end.c_str()))};
-  bind(socket.fd(), reinterpret_cast<const sockaddr*>(&there), sizeof there);
+  const sockaddr_ll otherEndAddress{
+      .sll_family = AF_PACKET,
+      .sll_protocol = htons(ETH_P_IP),
+      .sll_ifindex = static_cast<int>(if_nametoindex(otherEnd.c_str()))};
+  bind(socket.fd(), reinterpret_cast<const sockaddr*>(&otherEndAddress), sizeof otherEndAddress);
   return socket;
 }
 
@@ -55,19 +56,19 @@ base::Socket PlugInCable(const std::string& name, const std::vector<std::string>
 TEST(LanSearch, FindsRecordersAndCamerasAndMergesTheirAnswers) {
   if (!EnterOwnNetwork()) GTEST_SKIP() << "needs a network namespace";
   const UdpPeer recorder(
-      [](const std::string& question) {
-        return question == "SEARCHDEV" ? "keip127.0.0.1&IDab12&PORT88&HTTP80&CH4" : "";
+      [](const std::string& request) {
+        return request == "SEARCHDEV" ? "keip127.0.0.1&IDab12&PORT88&HTTP80&CH4" : "";
       },
       9013);
-  const UdpPeer liar([](const std::string&) { return "KEIP127.0.0.2&IDliar&PORT1"; }, 9013);
+  const UdpPeer spoofer([](const std::string&) { return "KEIP127.0.0.2&IDliar&PORT1"; }, 9013);
   const base::UdpSocket answers;
   const UdpPeer camera(
-      [&](const std::string& question) -> std::string {
-        if (question.rfind("SEARCH * HDS/1.0\r\nCSeq:1\r\nClient-ID:", 0) != 0) return {};
-        const size_t id = question.find("Client-ID:");
-        const std::string client = question.substr(id, question.find("\r\n", id) - id);
+      [&](const std::string& request) -> std::string {
+        if (request.rfind("SEARCH * HDS/1.0\r\nCSeq:1\r\nClient-ID:", 0) != 0) return {};
+        const size_t begin = request.find("Client-ID:");
+        const std::string clientId = request.substr(begin, request.find("\r\n", begin) - begin);
         // Like real cameras, send the answer to the multicast group.
-        base::UdpSocket().Send("HDS/1.0 200 OK\r\n" + client +
+        base::UdpSocket().Send("HDS/1.0 200 OK\r\n" + clientId +
                                    "\r\nDevice-Model=X1\r\nYora-ID=other\r\nIP=127.0.0.1\r\n"
                                    "Http-Port=81\r\nChannel-Cnt=1\r\n",
                                *base::ResolveIpv4("239.255.255.250", 8002));
@@ -85,10 +86,10 @@ TEST(LanSearch, FindsRecordersAndCamerasAndMergesTheirAnswers) {
   EXPECT_STREQ(found[0].ip, "127.0.0.1");
   EXPECT_STREQ(found[0].model, "X1");
   // The other fields are from the first answer, which can be the recorder's or the camera's.
-  const bool recorderFirst = found[0].port == 88;
-  EXPECT_STREQ(found[0].id, recorderFirst ? "AB12" : "other");
-  EXPECT_EQ(found[0].port, recorderFirst ? 88 : 81);
-  EXPECT_EQ(found[0].channel_count, recorderFirst ? 4u : 1u);
+  const bool isRecorderFirst = found[0].port == 88;
+  EXPECT_STREQ(found[0].id, isRecorderFirst ? "AB12" : "other");
+  EXPECT_EQ(found[0].port, isRecorderFirst ? 88 : 81);
+  EXPECT_EQ(found[0].channel_count, isRecorderFirst ? 4u : 1u);
 }
 
 TEST(LanSearch, SearchesAllNetworksOfThisMachine) {
@@ -114,22 +115,22 @@ TEST(LanSearch, SearchesAllNetworksOfThisMachine) {
 
 TEST(LanSearch, ASecondSearchAtTheSameTimeFails) {
   if (!EnterOwnNetwork()) GTEST_SKIP() << "needs a network namespace";
-  std::thread first([] { EXPECT_TRUE(Search().empty()); });
+  std::thread firstSearch([] { EXPECT_TRUE(Search().empty()); });
   std::this_thread::sleep_for(std::chrono::milliseconds(300));
   EXPECT_EQ(search_device(nullptr, nullptr), -1);
-  first.join();
+  firstSearch.join();
 }
 
 TEST(LanSearch, FindsHundredsOfRecorders) {
   if (!EnterOwnNetwork()) GTEST_SKIP() << "needs a network namespace";
-  constexpr int kRecorders = 400;
-  std::atomic<bool> isThere = false;
-  std::thread crowd([&] {
-    base::UdpSocket questions(9013);
-    isThere = true;
-    const auto question = questions.Receive(base::Clock::now() + std::chrono::seconds(5));
-    ASSERT_TRUE(question);
-    for (int i = 0; i < kRecorders; ++i) {
+  constexpr int kRecorderCount = 400;
+  std::atomic<bool> isListening = false;
+  std::thread recorderThread([&] {
+    base::UdpSocket listener(9013);
+    isListening = true;
+    const auto request = listener.Receive(base::Clock::now() + std::chrono::seconds(5));
+    ASSERT_TRUE(request);
+    for (int i = 0; i < kRecorderCount; ++i) {
       const std::string ip =
           "127.0." + std::to_string(1 + i / 200) + "." + std::to_string(1 + i % 200);
       const base::Socket recorder(socket(AF_INET, SOCK_DGRAM, 0));
@@ -140,12 +141,12 @@ TEST(LanSearch, FindsHundredsOfRecorders) {
       const std::string answer = "KEIP127.000." + pad(1 + i / 200) + "." + pad(1 + i % 200) +
                                  "&IDDEV" + std::to_string(i) + "&PORT88&HTTP80&CH4";
       sendto(recorder.fd(), answer.data(), answer.size(), 0,
-             reinterpret_cast<const sockaddr*>(&question->from), sizeof question->from);
+             reinterpret_cast<const sockaddr*>(&request->from), sizeof request->from);
     }
   });
-  while (!isThere) std::this_thread::yield();
-  EXPECT_EQ(Search().size(), static_cast<size_t>(kRecorders));
-  crowd.join();
+  while (!isListening) std::this_thread::yield();
+  EXPECT_EQ(Search().size(), static_cast<size_t>(kRecorderCount));
+  recorderThread.join();
 }
 
 TEST(LanSearch, ReadsAnIdThatContainsKeyNames) {
@@ -172,11 +173,11 @@ TEST(LanSearch, ASearchFromWithinTheCallbackFails) {
   if (!EnterOwnNetwork()) GTEST_SKIP() << "needs a network namespace";
   const UdpPeer recorder([](const std::string&) { return "KEIP127.0.0.1&IDA&PORT88&HTTP80&CH4"; },
                          9013);
-  int inner = 0;
+  int innerResult = 0;
   search_device([](SearchDeviceResult*,
                    void* result) { *static_cast<int*>(result) = search_device(nullptr, nullptr); },
-                &inner);
-  EXPECT_EQ(inner, -1);
+                &innerResult);
+  EXPECT_EQ(innerResult, -1);
 }
 
 TEST(CameraNetwork, SendsTheNetworkSettingsToTheCamera) {
@@ -187,30 +188,30 @@ TEST(CameraNetwork, SendsTheNetworkSettingsToTheCamera) {
   base::SetSettings(settings);
   base::UdpSocket camera(8002);
   ASSERT_TRUE(camera.JoinMulticastGroup(*base::ParseIpv4("239.255.255.250", 8002)));
-  const auto request = [&](bool dhcp, const char* ssid) {
+  const auto captureRequest = [&](bool dhcp, const char* ssid) {
     if (!SetupDeviceNetwork("CAM7", ssid, "secret", dhcp, "10.0.0.5", "255.0.0.0", "10.0.0.1",
                             "10.0.0.2", "10.0.0.3")) {
       return std::string("refused");
     }
     const auto datagram = camera.Receive(base::Clock::now() + std::chrono::seconds(5));
     std::string text = datagram ? datagram->data : "";
-    const size_t time = text.find("KemuMobileConfigDevice") + 22;
-    EXPECT_EQ(text.find("\r\n", time), time + 10);
-    return text.replace(time, 10, "TIME");
+    const size_t timeBegin = text.find("KemuMobileConfigDevice") + 22;
+    EXPECT_EQ(text.find("\r\n", timeBegin), timeBegin + 10);
+    return text.replace(timeBegin, 10, "TIME");
   };
-  const std::string head =
+  const std::string headers =
       "CMD * HDS/1.0\r\nCSeq:0\r\nClient-ID:KemuMobileConfigDeviceTIME\r\n"
       "Accept-Type:text/HDP\r\nAuthorization:Digest username=\"admin\",realm=\"G1\","
       "uri=\"maker.example\",nonce=\"\",response=\"0123456789abcdef0123456789abcdef\","
       "algorithm=\"MD5\"\r\nDevice-ID:CAM7\r\n";
-  EXPECT_EQ(request(true, "home"),
-            head +
+  EXPECT_EQ(captureRequest(true, "home"),
+            headers +
                 "Content-Length:82\r\n\r\nnetconf set -wirelessStationDhcp true "
                 "-wirelessApEssId home -wirelessApPsk secret ");
-  EXPECT_EQ(request(false, "home"),
-            head +
+  EXPECT_EQ(captureRequest(false, "home"),
+            headers +
                 "Content-Length:172\r\n\r\nnetconf set -wirelessStationDhcp false "
                 "-wirelessApEssId home -wirelessApPsk secret -ipaddr 10.0.0.5 -netmask "
                 "255.0.0.0 -gateway 10.0.0.1 -fdnsip 10.0.0.2 -sdnsip 10.0.0.3\r\n");
-  EXPECT_EQ(request(true, "home -x"), "refused");
+  EXPECT_EQ(captureRequest(true, "home -x"), "refused");
 }

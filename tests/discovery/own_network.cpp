@@ -18,10 +18,10 @@ bool EnterOwnNetwork() {
   loopback.ifr_flags = IFF_UP | IFF_RUNNING;
   if (ioctl(control.fd(), SIOCSIFFLAGS, &loopback) != 0) return false;
 
-  rtentry everywhere{};
-  everywhere.rt_dst.sa_family = everywhere.rt_gateway.sa_family = everywhere.rt_genmask.sa_family =
-      AF_INET;
-  everywhere.rt_flags = RTF_UP;
-  everywhere.rt_dev = loopback.ifr_name;
-  return ioctl(control.fd(), SIOCADDRT, &everywhere) == 0;
+  rtentry defaultRoute{};
+  defaultRoute.rt_dst.sa_family = defaultRoute.rt_gateway.sa_family =
+      defaultRoute.rt_genmask.sa_family = AF_INET;
+  defaultRoute.rt_flags = RTF_UP;
+  defaultRoute.rt_dev = loopback.ifr_name;
+  return ioctl(control.fd(), SIOCADDRT, &defaultRoute) == 0;
 }

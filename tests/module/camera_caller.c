@@ -34,22 +34,21 @@ static void Check(int isGood, const char* what) {
   if (!isGood) exit(1);
 }
 
-static int Wait(atomic_int* count) {
-  const struct timespec moment = {0, 10 * 1000 * 1000};
-  for (int i = 0; i < 2000 && *count < 10; ++i) thrd_sleep(&moment, NULL);
+static int WaitForFrames(atomic_int* count) {
+  const struct timespec interval = {0, 10 * 1000 * 1000};
+  for (int i = 0; i < 2000 && *count < 10; ++i) thrd_sleep(&interval, NULL);
   return *count >= 10;
 }
 
-int main(int count, char** arguments) {
-  if (count != 2) return 2;
+int main(int argc, char** argv) {
+  if (argc != 2) return 2;
   P2PCallBack callbacks = {.OnRecvFrameEx = OnFrame};
   Check(ke_p2p_init(&callbacks) == 0, "start");
   const P2PHandle device = ke_p2p_create_p2phandle(NULL, NULL);
-  Check(ke_p2p_connect3(device, NULL, "127.0.0.1", (unsigned short)atoi(arguments[1])) == 0,
-        "connect");
+  Check(ke_p2p_connect3(device, NULL, "127.0.0.1", (unsigned short)atoi(argv[1])) == 0, "connect");
   Check(ke_p2p_login(device, "admin", "wrong") == 2, "wrong password");
   Check(ke_p2p_login(device, "admin", "pw") == 0, "log-in");
-  Check(ke_p2p_open_channel(device, 0, 0, 1) == 0 && Wait(&frames), "live frames");
+  Check(ke_p2p_open_channel(device, 0, 0, 1) == 0 && WaitForFrames(&frames), "live frames");
 
   char channel = 0;
   const int now = (int)time(NULL);
@@ -61,8 +60,8 @@ int main(int count, char** arguments) {
   const unsigned long playback = (unsigned long)ke_p2p_rec_PlaybackStart(
       device, &channel, 1, (int)found->entry[0].start, (int)found->entry[0].end, 15,
       OnRecordedFrame, &recordedFrames);
-  Check(playback && Wait(&recordedFrames), "playback");
-  Check(ke_p2p_rec_PlaybackStop(playback) == 0, "its end");
+  Check(playback && WaitForFrames(&recordedFrames), "playback");
+  Check(ke_p2p_rec_PlaybackStop(playback) == 0, "stop playback");
   ke_p2p_rec_FindFileTaskClose(&search);
   ke_p2p_close(device);
   return ke_p2p_exit();

@@ -9,7 +9,7 @@
 
 #include "vlnk.h"
 
-static atomic_int frames, recorded_frames, steered;
+static atomic_int frames, recorded_frames, successful_moves;
 
 static void OnConnect(proc_context_t* device, void* u, const char* how) {
   (void)device, (void)u, (void)how;
@@ -19,7 +19,7 @@ static void OnStatus(proc_context_t* device, void* u, int32_t status) {
 }
 static void OnPtz(proc_context_t* device, void* u, int32_t status) {
   (void)device, (void)u;
-  steered += status == 0;
+  successful_moves += status == 0;
 }
 static void OnOpen(proc_context_t* device, void* u, uint32_t channel, uint32_t stream,
                    int32_t status, const char* text) {
@@ -58,14 +58,14 @@ static void Check(int is_good, const char* what) {
   if (!is_good) exit(1);
 }
 
-static int Wait(atomic_int* count, int most) {
-  const struct timespec moment = {0, 10 * 1000 * 1000};
-  for (int i = 0; i < 2000 && *count < most; ++i) thrd_sleep(&moment, NULL);
-  return *count >= most;
+static int Wait(atomic_int* count, int min_count) {
+  const struct timespec interval = {0, 10 * 1000 * 1000};
+  for (int i = 0; i < 2000 && *count < min_count; ++i) thrd_sleep(&interval, NULL);
+  return *count >= min_count;
 }
 
-int main(int count, char** arguments) {
-  if (count != 2) return 2;
+int main(int argc, char** argv) {
+  if (argc != 2) return 2;
   const vlnk_callbacks_t callbacks = {.on_connect = OnConnect,
                                       .on_disconnect = OnStatus,
                                       .on_login_result = OnStatus,
@@ -78,10 +78,10 @@ int main(int count, char** arguments) {
                                       .on_remote_setup = OnSetup};
   Check(vlnk_init(&callbacks) == 0, "start");
   proc_context_t* device = vlnk_create(NULL);
-  Check(vlnk_connect(device, NULL, "127.0.0.1", atoi(arguments[1])) == 0, "connect");
+  Check(vlnk_connect(device, NULL, "127.0.0.1", atoi(argv[1])) == 0, "connect");
   Check(vlnk_login(device, "admin", "pw") == 0, "log-in");
   Check(vlnk_open_stream(device, 0, 0) == 0 && Wait(&frames, 10), "live frames");
-  Check(vlnk_ptz_ctrl(device, 0, 2, 5, 0) == 0 && Wait(&steered, 1), "up");
+  Check(vlnk_ptz_ctrl(device, 0, 2, 5, 0) == 0 && Wait(&successful_moves, 1), "move up");
 
   const uint8_t channel = 0;
   const uint64_t now = (uint64_t)time(NULL);

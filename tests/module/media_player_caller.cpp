@@ -13,12 +13,12 @@ namespace {
 
 constexpr int kDiameter = 600;  // the diameter of the lens circle, in pictures of 1280 x 720 pixels
 
-std::atomic<bool> cut = false;
+std::atomic<bool> isCropped = false;
 
 void OnFrame(int width, int height, unsigned char* rgba, int, bool, int, int, void*, void*) {
   const unsigned char* const leftEdge = rgba + 4 * (width * (height / 2) + 8);
   if (std::abs(width - kDiameter) < 5 && std::abs(height - kDiameter) < 5 && leftEdge[0] > 180)
-    cut = true;
+    isCropped = true;
 }
 
 }  // namespace
@@ -36,7 +36,7 @@ int main(int argc, char** argv) {
     player.onFrame = OnFrame;
     player.EnableCrop(true);
     if (!player.PlayFile(url.c_str(), false, false, true, 1, 0, nullptr)) return 1;
-    while (!cut) std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    while (!isCropped) std::this_thread::sleep_for(std::chrono::milliseconds(5));
     std::printf("%d x %d of the stream are shown\n", player.VideoWidth(), player.VideoHeight());
   }
   pclose(server);

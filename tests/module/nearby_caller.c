@@ -17,8 +17,8 @@ static const char kUid[] = "RECORDERDEVICE000001";
 
 static atomic_int channelCount;
 static atomic_int pictures;
-static atomic_int recordingsEnd;
-static atomic_bool isDone;
+static atomic_int finishedRecordings;
+static atomic_bool mustExit;
 static char cameraId[32];
 
 static void OnOnline(char* uid, unsigned status, unsigned channels, int error) {
@@ -32,7 +32,7 @@ static void OnFrame(_roza_handle_s* handle, void* user, unsigned short type, voi
   (void)handle, (void)user, (void)data, (void)ms, (void)width, (void)height;
   (void)rate, (void)sampleWidth, (void)channels;
   if (type == 1 && size > 0 && strcmp(codec, "H264") == 0) ++pictures;
-  if (isDone) exit(0);
+  if (mustExit) exit(0);
 }
 
 static void OnRecordFrame(_roza_handle_s* handle, unsigned short type, void* user, void* data,
@@ -41,7 +41,7 @@ static void OnRecordFrame(_roza_handle_s* handle, unsigned short type, void* use
                           unsigned char channels, unsigned progress, const char* codec) {
   (void)handle, (void)type, (void)user, (void)data, (void)size, (void)channel, (void)ms;
   (void)width, (void)height, (void)rate, (void)sampleWidth, (void)channels, (void)codec;
-  if (progress == 100) ++recordingsEnd;
+  if (progress == 100) ++finishedRecordings;
 }
 
 static void OnCamera(SearchDeviceResult* found, void* user) {
@@ -56,17 +56,17 @@ static void Check(int isGood, const char* what) {
 }
 
 static int Wait(atomic_int* count) {
-  const struct timespec moment = {0, 10 * 1000 * 1000};
-  for (int i = 0; i < 3000 && *count == 0; ++i) thrd_sleep(&moment, NULL);
+  const struct timespec interval = {0, 10 * 1000 * 1000};
+  for (int i = 0; i < 3000 && *count == 0; ++i) thrd_sleep(&interval, NULL);
   return *count > 0;
 }
 
-int main(int count, char** arguments) {
-  if (count != 3) return 2;
-  const long start = atol(arguments[2]);
+int main(int argc, char** argv) {
+  if (argc != 3) return 2;
+  const long start = atol(argv[2]);
   _roza_callback_s callbacks = {.on_frame = OnFrame, .on_record_frame = OnRecordFrame};
   Check(roza_init(&callbacks) == 0, "start");
-  UIDL_Set_LanSearchPort((uint32_t)atoi(arguments[1]));
+  UIDL_Set_LanSearchPort((uint32_t)atoi(argv[1]));
 
   _roza_device_login_s login = {.user = "admin", .pwd = "secret"};
   memcpy(login.uid, kUid, sizeof kUid);
@@ -78,7 +78,7 @@ int main(int count, char** arguments) {
   Check(roza_connect3_online(recorder, kUid, "", 0) == 0, "connect");
   Check(roza_login_online(recorder, "admin", "secret") == 0, "log-in");
   Check(open_stream_online(recorder, 1, 0, 1) == 0 && Wait(&pictures), "live video");
-  Check(open_stream_online(recorder, 1, 0, 0) == 0, "its end");
+  Check(open_stream_online(recorder, 1, 0, 0) == 0, "stop live video");
 
   unsigned char channel = 0;
   roza_rec_search_handle_s* search =
@@ -87,19 +87,20 @@ int main(int count, char** arguments) {
   Check(found && found->count == 1 && found->files[0].start == (uint32_t)start, "recordings");
   roza_rec_playback_handle_s* playback = roza_rec_play_start2(
       recorder, 1, &channel, (long)found->files[0].start, (long)found->files[0].end, 15);
-  Check(playback && Wait(&recordingsEnd), "playback");
-  Check(roza_rec_play_stop2(playback) == 0, "its end");
-  Check(roza_rec_find_file_stop2(search) == 0, "the search's end");
+  Check(playback && Wait(&finishedRecordings), "playback");
+  Check(roza_rec_play_stop2(playback) == 0, "stop playback");
+  Check(roza_rec_find_file_stop2(search) == 0, "close the search");
   Check(roza_close_p2phandle(recorder) == 0, "close");
 
   Check(ke_p2p_search_device(OnCamera, NULL) == 0 && cameraId[0], "camera search");
-  Check(!SetupDeviceNetwork(cameraId, "home -x", "key", true, "", "", "", "", ""), "blanks");
+  Check(!SetupDeviceNetwork(cameraId, "home -x", "key", true, "", "", "", "", ""),
+        "network name with a space is refused");
   Check(SetupDeviceNetwork(cameraId, "home", "key", true, "", "", "", "", ""), "Wi-Fi set-up");
 
-  isDone = true;
+  mustExit = true;
   recorder = roza_create_p2phandle(&user);
   roza_connect3_online(recorder, kUid, "", 0);
   open_stream_online(recorder, 1, 0, 1);
   thrd_sleep(&(struct timespec){.tv_sec = 30}, NULL);
-  Check(0, "the program's end in a callback");
+  Check(0, "exit in a callback");
 }

@@ -48,13 +48,13 @@ int main(int argc, char** argv) {
       kPort, kGroup);
   const SimulatedRecorder recorder;
   std::string port = std::to_string(recorder.searchPort());
-  std::string time = std::to_string(SimulatedRecorder::kRecordingStart);
-  char* command[] = {argv[1], port.data(), time.data(), nullptr};
+  std::string startTime = std::to_string(SimulatedRecorder::kRecordingStart);
+  char* command[] = {argv[1], port.data(), startTime.data(), nullptr};
   if (const int result = RunProgram(command); result != 0) return result;
   const auto deadline = base::Clock::now() + std::chrono::seconds(10);
   while (!hasWifiRequest && base::Clock::now() < deadline) {
     std::this_thread::sleep_for(std::chrono::milliseconds(10));
   }
-  std::printf("the camera %s\n", hasWifiRequest ? "goes home" : "got no request");
+  std::printf("the camera %s\n", hasWifiRequest ? "joins the network" : "got no request");
   return hasWifiRequest ? 0 : 1;
 }

@@ -12,8 +12,8 @@ int main(int argc, char** argv) {
   constexpr int kRadius = 300;
   const auto paint = [](test_support::Picture& picture, int, int64_t) {
     for (int y = -kRadius; y < kRadius; ++y) {
-      const int half = std::sqrt(kRadius * kRadius - y * y);
-      picture.Fill(600 - half, 360 + y, 2 * half, 1, {220, 220, 220});
+      const int halfWidth = std::sqrt(kRadius * kRadius - y * y);
+      picture.Fill(600 - halfWidth, 360 + y, 2 * halfWidth, 1, {220, 220, 220});
     }
   };
   std::ofstream video(argv[2], std::ios::binary);

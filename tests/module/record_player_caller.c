@@ -8,14 +8,14 @@
 
 static atomic_long player;
 static atomic_int pictures, seconds, ends;
-static atomic_bool closesNow;
+static atomic_bool closesInCallback;
 
 static void OnPicture(void* rgba, int result, int width, int height, int duration, int progress,
                       unsigned long long ms, void* user) {
   (void)rgba, (void)result, (void)width, (void)height, (void)progress, (void)ms, (void)user;
   seconds = duration;
   ++pictures;
-  if (closesNow) Player_ClosePlayer(player);
+  if (closesInCallback) Player_ClosePlayer(player);
 }
 
 static void OnEnd(int videoDone, int audioDone, int readDone, void* user) {
@@ -36,15 +36,18 @@ int main(int argc, char** argv) {
 
   Player_setPause(player, 1);
   Sleep(50);
-  const int atPause = pictures;
+  const int picturesAtPause = pictures;
   Sleep(200);
-  const int inPause = pictures - atPause;
+  const int picturesDuringPause = pictures - picturesAtPause;
 
-  closesNow = 1;
+  closesInCallback = 1;
   Player_SeekToTime(player, 30);
   while (ends < 3) Sleep(1);
-  const int afterSeek = pictures - atPause;
-  printf("%d seconds; %d pictures in the pause, %d after it\n", seconds, inPause, afterSeek);
-  return seconds == 60 && inPause == 0 && afterSeek == 1 && Player_GetDuration(player) == 60 ? 0
-                                                                                             : 1;
+  const int picturesAfterSeek = pictures - picturesAtPause;
+  printf("%d seconds; %d pictures during the pause, %d after it\n", seconds, picturesDuringPause,
+         picturesAfterSeek);
+  return seconds == 60 && picturesDuringPause == 0 && picturesAfterSeek == 1 &&
+                 Player_GetDuration(player) == 60
+             ? 0
+             : 1;
 }

@@ -17,7 +17,7 @@
 
 enum {
   kFrames = 200,
-  kLargest = 60000,
+  kMaxPictureSize = 60000,
   kSoundSize = 320,
   kService = 7,
   kClipReceived = 0x7001,
@@ -52,14 +52,14 @@ static const Route kRoutes[] = {
 
 static int failures;
 static const char* master;
-static uint16_t port; /* 0: any free port */
-static int logged_in; /* a pipe that the device closes to tell the client that it has logged in */
+static uint16_t port;  /* 0: any free port */
+static int login_pipe; /* a pipe that the device closes to tell the client that it has logged in */
 
-static int Check(int is_right, const char* what, int result) {
-  printf("%s: %s (%d)\n", is_right ? "ok" : "FAILED", what, result);
+static int Check(int is_ok, const char* what, int result) {
+  printf("%s: %s (%d)\n", is_ok ? "ok" : "FAILED", what, result);
   fflush(stdout);
-  if (!is_right) ++failures;
-  return is_right;
+  if (!is_ok) ++failures;
+  return is_ok;
 }
 
 static void Pause(int ms) {
@@ -76,19 +76,19 @@ static void EnterHomeNetwork(const char* home) {
   port = kHomePort;
 }
 
-static void Start(void) {
+static void StartLibrary(void) {
   UIDL_Initialize_Internal(port, master, NULL, NULL, NULL, NULL, UIDL_GUARD);
   avInitialize(4);
 }
 
-static void End(void) {
+static void StopLibrary(void) {
   avDeInitialize();
   UIDL_DeInitialize();
 }
 
 /* Makes a picture whose size and content depend on its number. */
 static int MakePicture(int number, unsigned char* picture) {
-  const int size = 1 + number * 7919 % kLargest;
+  const int size = 1 + number * 7919 % kMaxPictureSize;
   for (int i = 0; i < size; ++i) picture[i] = (unsigned char)(number + i * 31);
   return size;
 }
@@ -104,8 +104,8 @@ static int CheckLogin(const char* account, const char* password) {
 static void OnLogin(int state, int error, void* user) {
   (void)error, (void)user;
   if (state != UIDL_LOGIN_ACKNOWLEDGED) return;
-  close(logged_in);
-  logged_in = -1;
+  close(login_pipe);
+  login_pipe = -1;
 }
 
 typedef int (*Send)(int av, const void* data, int length, const void* info, int info_length);
@@ -119,7 +119,7 @@ static int SendWhenBufferHasSpace(Send send, int av, const void* data, int lengt
 }
 
 static void SendClip(int av) {
-  static unsigned char picture[kLargest], sound[kSoundSize];
+  static unsigned char picture[kMaxPictureSize], sound[kSoundSize];
   int result = 0;
   for (int i = 0; i < kFrames && result >= 0; ++i) {
     const AV_FrameInfo picture_info = {.codec = 78, .flags = i == 0, .time = (uint32_t)i * 40};
@@ -130,12 +130,12 @@ static void SendClip(int av) {
     MakeSound(i, sound);
     result = SendWhenBufferHasSpace(avSendAudioData, av, sound, kSoundSize, &sound_info);
   }
-  Check(result >= 0, "the device sends", result);
+  Check(result >= 0, "the device sends the clip", result);
 }
 
 static void ServeClient(void) {
   const int sid = UIDL_Listen(20000);
-  if (!Check(sid >= 0, "a client comes to the device", sid)) return;
+  if (!Check(sid >= 0, "a client connects to the device", sid)) return;
   int resend = 0;
   const int av = avServStart3(sid, CheckLogin, 20, kService, 0, &resend);
   if (Check(av >= 0 && resend == 1, "the client logs in", av)) {
@@ -144,7 +144,7 @@ static void ServeClient(void) {
     char text[8];
     const int length = avRecvIOCtrl(av, &type, text, sizeof text, 20000);
     Check(length == 4 && type == kClipReceived && memcmp(text, "done", 4) == 0,
-          "the client has it all", length);
+          "the client has received the clip", length);
     /* Stay connected until the client disconnects, since it may have to repeat its message. */
     while (UIDL_Check_Session_Status(sid) == 0) Pause(5);
     avServStop(av);
@@ -153,34 +153,34 @@ static void ServeClient(void) {
 }
 
 static void RunDevice(int clients) {
-  Start();
+  StartLibrary();
   UIDL_Device_LoginNB(kUid, NULL, NULL, OnLogin, NULL);
   while (clients-- > 0) ServeClient();
-  End();
+  StopLibrary();
 }
 
 /* Returns 1 if the next picture has arrived unchanged, 0 if it is wrong, and -1 if none has arrived
    yet. */
 static int ReceivePicture(int av, int next) {
-  static unsigned char wanted[kLargest], picture[kLargest + sizeof(AV_FrameInfo)];
+  static unsigned char expected[kMaxPictureSize], picture[kMaxPictureSize + sizeof(AV_FrameInfo)];
   AV_FrameInfo info;
   int received = 0, frame_size = 0, info_length = 0;
   uint32_t number = 0;
   const int result = avRecvFrameData2(av, picture, sizeof picture, &received, &frame_size, &info,
                                       sizeof info, &info_length, &number);
   if (result == AV_ER_FRAME_NOT_READY) return -1;
-  return result == MakePicture(next, wanted) && memcmp(picture, wanted, result) == 0 &&
+  return result == MakePicture(next, expected) && memcmp(picture, expected, result) == 0 &&
          info.codec == 78 && info.time == (uint32_t)next * 40;
 }
 
 static int ReceiveSound(int av, int next) {
-  unsigned char wanted[kSoundSize], sound[2 * kSoundSize];
+  unsigned char expected[kSoundSize], sound[2 * kSoundSize];
   AV_FrameInfo info;
   uint32_t number = 0;
   const int result = avRecvAudioData(av, sound, sizeof sound, &info, sizeof info, &number);
   if (result == AV_ER_FRAME_NOT_READY) return -1;
-  MakeSound(next, wanted);
-  return result == kSoundSize && memcmp(sound, wanted, kSoundSize) == 0 && info.codec == 138 &&
+  MakeSound(next, expected);
+  return result == kSoundSize && memcmp(sound, expected, kSoundSize) == 0 && info.codec == 138 &&
          info.time == (uint32_t)next * 40;
 }
 
@@ -197,7 +197,7 @@ static void ReceiveClip(int av) {
     ++waits;
   }
   Check(pictures == kFrames && wrong == 0, "every picture arrives as it was sent", pictures);
-  Check(sounds == kFrames && wrong == 0, "every sound arrives as it was sent", sounds);
+  Check(sounds == kFrames && wrong == 0, "every sound frame arrives as it was sent", sounds);
 }
 
 /* Returns whether the session uses this route. Waits for it, because a session may begin with a
@@ -206,7 +206,7 @@ static int UsesRoute(int sid, const Route* route) {
   UIDL_SessionInfoEx info = {.size = sizeof info};
   for (int waits = 0; waits < 1000; ++waits) {
     const int error = UIDL_Session_Check_Ex(sid, &info);
-    if (error != 0) return Check(0, "the session goes on", error);
+    if (error != 0) return Check(0, "the session stays connected", error);
     if (info.mode == route->mode && (route->relay < 0 || info.relay == route->relay))
       return strcmp(info.uid, kUid) == 0;
     Pause(10);
@@ -216,12 +216,12 @@ static int UsesRoute(int sid, const Route* route) {
 }
 
 static void RunClient(const Route* route) {
-  Start();
-  const int is_far = route->mode != UIDL_MODE_LAN;
-  if (is_far) UIDL_Set_LanSearchPort(kUnusedPort);
+  StartLibrary();
+  const int is_remote = route->mode != UIDL_MODE_LAN;
+  if (is_remote) UIDL_Set_LanSearchPort(kUnusedPort);
   /* The last option makes the session report UIDL_MODE_P2P even if the device has a private
      address. */
-  const uint8_t options[4] = {1, 0, 0, is_far};
+  const uint8_t options[4] = {1, 0, 0, is_remote};
   UIDL_Set_Connection_Option(options);
   UIDL_Setup_LANConnection_Timeout(route->lan_ms);
   UIDL_Setup_P2PConnection_Timeout(route->p2p_ms);
@@ -233,22 +233,22 @@ static void RunClient(const Route* route) {
     uint32_t service = 0;
     int resend = 0;
     const int av = avClientStart2(sid, "admin", "secret", 20, &service, 0, &resend);
-    if (Check(av >= 0 && service == kService && resend == 1, "the device lets it in", av)) {
+    if (Check(av >= 0 && service == kService && resend == 1, "the device accepts the log-in", av)) {
       ReceiveClip(av);
-      const int told = avSendIOCtrl(av, kClipReceived, "done", 4);
-      Check(told == 0, "the device hears of it", told);
+      const int result = avSendIOCtrl(av, kClipReceived, "done", 4);
+      Check(result == 0, "the device is notified that the clip has arrived", result);
       avClientStop(av);
     }
     UIDL_Session_Close(sid);
   }
-  End();
+  StopLibrary();
 }
 
 int main(int argc, char** argv) {
-  int ends[2];
-  if (argc < 3 || pipe(ends) != 0) return 2;
+  int pipe_ends[2];
+  if (argc < 3 || pipe(pipe_ends) != 0) return 2;
   master = argv[1];
-  logged_in = ends[1];
+  login_pipe = pipe_ends[1];
   const pid_t device = fork();
   if (device == 0) {
     EnterHomeNetwork("/run/netns/home1");
@@ -256,9 +256,9 @@ int main(int argc, char** argv) {
     return failures != 0;
   }
   EnterHomeNetwork("/run/netns/home2");
-  close(ends[1]);
-  char none;
-  Check(read(ends[0], &none, 1) == 0, "the device has logged in", 0);
+  close(pipe_ends[1]);
+  char unused;
+  Check(read(pipe_ends[0], &unused, 1) == 0, "the device has logged in", 0);
   for (int i = 2; i < argc; ++i) {
     const Route* route = kRoutes;
     const Route* end = kRoutes + sizeof kRoutes / sizeof *kRoutes;
