@@ -61,7 +61,6 @@ TEST(LanSearch, FindsRecordersAndCamerasAndMergesTheirAnswers) {
       },
       9013);
   const UdpPeer spoofer([](const std::string&) { return "KEIP127.0.0.2&IDliar&PORT1"; }, 9013);
-  const base::UdpSocket answers;
   const UdpPeer camera(
       [&](const std::string& request) -> std::string {
         if (request.rfind("SEARCH * HDS/1.0\r\nCSeq:1\r\nClient-ID:", 0) != 0) return {};
