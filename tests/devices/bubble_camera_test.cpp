@@ -126,8 +126,8 @@ TEST(BubbleCamera, OpensAndClosesTheRequestedStream) {
   ReadLiveFrame(client);
   client.Send(FromHex("AA 00000015 0A 00000000 00000000 01000000 01000000 00000000"));
   const std::vector<uint8_t>& subKeyFrame = camera.options().channels[0][1]->frames[0].data;
-  const std::string wanted(subKeyFrame.begin(), subKeyFrame.end());
-  for (LiveFrame frame; frame.data != wanted;) {
+  const std::string expected(subKeyFrame.begin(), subKeyFrame.end());
+  for (LiveFrame frame; frame.data != expected;) {
     frame = ReadLiveFrame(client);
     ASSERT_GE(frame.type, 0);
   }
@@ -177,11 +177,11 @@ TEST(BubbleCamera, SimulatesFaults) {
       const std::string head = client.ReadBytes(16);
       ASSERT_EQ(head.size(), 16u);
       const size_t rest = ReadNumber(head, 1, 4, true) - 11;
-      const bool wrong = ReadNumber(head, 10, 4, true) == rest + 1000;
+      const bool isWrong = ReadNumber(head, 10, 4, true) == rest + 1000;
       client.ReadBytes(rest);
-      if (wrong) return;
+      if (isWrong) return;
     }
-    FAIL() << "every length was right";
+    FAIL() << "no frame had the wrong length";
   }
 }
 
@@ -190,9 +190,9 @@ TEST(BubbleCamera, ServesSeveralViewersAtOnce) {
   std::vector<PlainClient> clients;
   for (char channel = 0; channel < 2; ++channel) {
     for (int i = 0; i < 8; ++i) {
-      std::string order = kOpenMain;
-      order[10] = channel;
-      clients.push_back(OpenStream(camera, order));
+      std::string request = kOpenMain;
+      request[10] = channel;
+      clients.push_back(OpenStream(camera, request));
     }
   }
   EXPECT_TRUE(camera.WaitForLinks(16));
@@ -272,7 +272,7 @@ std::vector<uint64_t> ReadReplay(PlainClient& client) {
   std::vector<uint64_t> times;
   for (;;) {
     const ReplayFrame frame = ReadReplayFrame(client);
-    if (frame.type < 0) ADD_FAILURE() << "the link ended before the replay";
+    if (frame.type < 0) ADD_FAILURE() << "the connection ended before the replay";
     if (frame.type < 0 || frame.data == FromHex("00000001 00000000")) return times;
     if (frame.type != 0) times.push_back(frame.ms);
   }

@@ -121,23 +121,24 @@ void BubbleSession::SendFoundRecordings(std::string_view request) {
     return;
   }
 
-  const auto number = [&](const char* name) {
+  const auto readNumber = [&](const char* name) {
     return static_cast<uint32_t>(std::strtoul(GetAttribute(*search, name).c_str(), nullptr, 10));
   };
-  const std::vector<uint32_t> channelMask = {number("channels"), number("channelsext1"),
-                                             number("channelsext2"), number("channelsext3")};
-  const auto seconds = [&](const char* clock) {
+  const std::vector<uint32_t> channelMask = {readNumber("channels"), readNumber("channelsext1"),
+                                             readNumber("channelsext2"),
+                                             readNumber("channelsext3")};
+  const auto readTime = [&](const char* clock) {
     tm time{};
     strptime(GetAttribute(*search, "date").c_str(), "%Y-%m-%d", &time);
     strptime(GetAttribute(*search, clock).c_str(), "%H:%M:%S", &time);
     return static_cast<int64_t>(timegm(&time));
   };
   const std::vector<Recording> found = state_.FindRecordings(
-      GetChannelsInMask(channelMask), number("types"), seconds("begin"), seconds("end"));
+      GetChannelsInMask(channelMask), readNumber("types"), readTime("begin"), readTime("end"));
 
   const auto total = static_cast<uint32_t>(found.size());
-  const uint32_t first = std::min(number("session_index"), total);
-  const uint32_t count = std::min(number("session_count"), total - first);
+  const uint32_t first = std::min(readNumber("session_index"), total);
+  const uint32_t count = std::min(readNumber("session_count"), total - first);
   std::string reply = "<kemu><recsearch session_index=\"" + std::to_string(first) +
                       "\" session_count=\"" + std::to_string(count) + "\" session_total=\"" +
                       std::to_string(total) + "\">";
@@ -159,9 +160,9 @@ size_t BubbleSession::OnPacket(std::string_view received) {
   speaksBubble_ = true;
   const int type = received[5];
   const std::string_view payload = received.substr(kHeaderSize, size - kHeaderSize);
-  const bool known =
+  const bool isValid =
       received[0] == kLive ? OnLivePacket(type, payload) : OnReplayPacket(type, payload);
-  if (!known) {
+  if (!isValid) {
     state_.requests.Add("malformed packet of type " + std::to_string(type));
     link_.Close();
   }
@@ -225,11 +226,11 @@ bool BubbleSession::OnCommand(std::string_view message) {
   }
 }
 
-void BubbleSession::OpenStream(int channel, int stream, bool open) {
-  state_.requests.Add((open ? "open channel=" : "close channel=") + std::to_string(channel) +
+void BubbleSession::OpenStream(int channel, int stream, bool opens) {
+  state_.requests.Add((opens ? "open channel=" : "close channel=") + std::to_string(channel) +
                       " stream=" + std::to_string(stream));
   live_.reset();
-  if (!open) return;
+  if (!opens) return;
   const ClipPointer clip = state_.FindClip(channel, stream);
   if (loggedIn_ && clip) {
     live_.emplace(state_.PlayLive(channel, clip));
@@ -243,11 +244,11 @@ bool BubbleSession::OnReplayPacket(int type, std::string_view payload) {
   // Each version of the protocol has its own replay request. It contains a channel mask (one word
   // in version 1.0, otherwise four), then the type, start and end of the recordings. The newer
   // request ends with a zero.
-  const bool old = state_.options.bubbleVersion == "1.0";
-  const int request = old ? 5 : 8;
-  const size_t maskWords = old ? 1 : 4;
-  if (type == request) {
-    if (payload.size() != (old ? 16 : 32)) return false;
+  const bool isOldVersion = state_.options.bubbleVersion == "1.0";
+  const int requestType = isOldVersion ? 5 : 8;
+  const size_t maskWords = isOldVersion ? 1 : 4;
+  if (type == requestType) {
+    if (payload.size() != (isOldVersion ? 16 : 32)) return false;
     std::vector<uint32_t> mask;
     for (size_t i = 0; i < maskWords; ++i) mask.push_back(ReadLittle32(payload, 4 * i));
     const std::string_view rest = payload.substr(4 * maskWords);
@@ -281,9 +282,10 @@ bool BubbleSession::OnReplayPacket(int type, std::string_view payload) {
 void BubbleSession::StartReplay(const std::vector<uint32_t>& channelMask, uint32_t type,
                                 int64_t start, int64_t end) {
   const std::vector<int> channels = GetChannelsInMask(channelMask);
-  std::string text;
-  for (const int channel : channels) text += (text.empty() ? "" : ",") + std::to_string(channel);
-  state_.requests.Add("replay channels=" + text + " type=" + std::to_string(type) +
+  std::string channelList;
+  for (const int channel : channels)
+    channelList += (channelList.empty() ? "" : ",") + std::to_string(channel);
+  state_.requests.Add("replay channels=" + channelList + " type=" + std::to_string(type) +
                       " start=" + std::to_string(start) + " end=" + std::to_string(end));
   state_.PlayRecordings(replay_, channels, type, start, end);
 }
@@ -329,13 +331,13 @@ void BubbleSession::SendLiveFrame(const MediaFrame& frame) {
 // 138       sound data
 void BubbleSession::SendReplayFrame(const MediaFrame& frame) {
   const Clip& clip = replay_->clip();
-  const bool sound = frame.type == kSound;
-  std::string head(sound ? 138 : 134, '\0');
+  const bool isSound = frame.type == kSound;
+  std::string head(isSound ? 138 : 134, '\0');
   PutBytes(head, 0,
            BigEndian32(static_cast<uint32_t>(head.size() - 6 + frame.data.size()) +
                        state_.faults.lengthError));
   head[4] = static_cast<char>(frame.type);
-  if (sound) {
+  if (isSound) {
     PutBytes(head, 26, LittleEndian(clip.tone.sampleRate));
     PutBytes(head, 30, GetSoundCodecName(clip));
     PutBytes(head, 38, LittleEndian(16));

@@ -29,7 +29,7 @@ class BubbleSession : public Session {
   bool OnReplayPacket(int type, std::string_view payload);
   bool OnCommand(std::string_view message);
 
-  void OpenStream(int channel, int stream, bool open);
+  void OpenStream(int channel, int stream, bool opens);
   void StartReplay(const std::vector<uint32_t>& channelMask, uint32_t type, int64_t start,
                    int64_t end);
 

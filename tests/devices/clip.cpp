@@ -69,8 +69,10 @@ std::optional<MediaFrame> ClipPlayer::TakeNextFrame(base::Clock::time_point now)
     const auto count = static_cast<int64_t>(clip_->frames.size());
     if (chooseClip_ && clip_->frames[pictureCount_ % count].key) clip_ = chooseClip_();
     const test_support::AccessUnit& unit = clip_->frames[pictureCount_ % count];
-    const int64_t loops = pictureCount_ / count * count * 1000 / clip_->video.framesPerSecond;
-    frame = {unit.key ? kKeyFrame : kOtherFrame, ToText(unit.data), start + loops + unit.ms};
+    const int64_t finishedLoopsMs =
+        pictureCount_ / count * count * 1000 / clip_->video.framesPerSecond;
+    frame = {unit.key ? kKeyFrame : kOtherFrame, ToText(unit.data),
+             start + finishedLoopsMs + unit.ms};
     ++pictureCount_;
   } else {
     frame = {kSound, ToText(clip_->sound[soundCount_ % clip_->sound.size()].data),

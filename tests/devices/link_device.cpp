@@ -125,7 +125,7 @@ class LinkDevice::UdpClient final : public LinkClient {
  private:
   struct Fragment {
     std::string data;  // begins with a byte that counts the following fragments
-    Clock::time_point resend;
+    Clock::time_point resendTime;
   };
 
   std::string MakeSegment(char kind, char following, const std::string& time, uint32_t number,
@@ -140,8 +140,8 @@ class LinkDevice::UdpClient final : public LinkClient {
     size_t inFlight = 0;
     for (auto& [number, fragment] : fragments_) {
       if (++inFlight > kMaxInFlight) break;
-      if (fragment.resend > now) continue;
-      fragment.resend = now + 40ms;
+      if (fragment.resendTime > now) continue;
+      fragment.resendTime = now + 40ms;
       device_.SendDatagram(MakeSegment(81, fragment.data[0], LittleEndian(base::clock_ms()), number,
                                        fragment.data.substr(1)),
                            address_);
@@ -242,14 +242,14 @@ class LinkDevice::TcpClient final : public LinkClient {
 
   std::optional<std::string> TakeNextFrame() {
     if (received_.size() < 2) return std::nullopt;
-    const int code = received_[1];
-    const size_t head = code == 126 ? 4 : code == 127 ? 10 : 2;
-    if (received_.size() < head) return std::nullopt;
-    uint64_t size = head == 2 ? code : 0;
-    for (size_t i = 2; i < head; ++i) size = size << 8 | static_cast<uint8_t>(received_[i]);
-    if (received_.size() - head < size) return std::nullopt;
-    std::string payload = received_.substr(head, size);
-    received_.erase(0, head + size);
+    const int sizeCode = received_[1];
+    const size_t headSize = sizeCode == 126 ? 4 : sizeCode == 127 ? 10 : 2;
+    if (received_.size() < headSize) return std::nullopt;
+    uint64_t size = headSize == 2 ? sizeCode : 0;
+    for (size_t i = 2; i < headSize; ++i) size = size << 8 | static_cast<uint8_t>(received_[i]);
+    if (received_.size() - headSize < size) return std::nullopt;
+    std::string payload = received_.substr(headSize, size);
+    received_.erase(0, headSize + size);
     return payload;
   }
 
@@ -353,11 +353,12 @@ void LinkDevice::RunThread() {
     for (const auto& task : tasks) task();
 
     const auto isOpen = [](const auto& client) { return client->isOpen; };
-    const size_t open = std::ranges::count_if(tcpClients_, isOpen) +
-                        std::ranges::count_if(
-                            udpClients_, isOpen, [](auto& each) -> auto& { return each.second; });
+    const size_t openLinks =
+        std::ranges::count_if(tcpClients_, isOpen) +
+        std::ranges::count_if(
+            udpClients_, isOpen, [](auto& entry) -> auto& { return entry.second; });
     const std::lock_guard lock(mutex_);
-    openLinks_ = open;
+    openLinks_ = openLinks;
     linksChanged_.notify_all();
   }
 }
@@ -443,8 +444,8 @@ void LinkDevice::SendDatagram(const std::string& datagram, const sockaddr_in& to
 }
 
 bool LinkDevice::ShouldLoseDatagram() {
-  const int every = lossInterval_;
-  return every > 0 && ++datagramCount_ % every == 0;
+  const int interval = lossInterval_;
+  return interval > 0 && ++datagramCount_ % interval == 0;
 }
 
 }  // namespace test_devices

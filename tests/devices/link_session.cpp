@@ -190,10 +190,10 @@ bool LinkSession::OnRequest(const Request& request) {
     case 100: {
       if (payload != LittleEndian(0)) return false;
       constexpr int32_t kNoMore = 1;
-      const std::string file = std::exchange(foundRecord_, "");
-      if (file.empty()) return SendAnswer(request, kNoMore), true;
+      const std::string record = std::exchange(foundRecord_, "");
+      if (record.empty()) return SendAnswer(request, kNoMore), true;
       SendAnswer(request, 0,
-                 LittleEndian(0) + file.substr(52) + file.substr(48, 4) + file.substr(0, 48));
+                 LittleEndian(0) + record.substr(52) + record.substr(48, 4) + record.substr(0, 48));
       return true;
     }
     case 110:
@@ -309,10 +309,10 @@ void LinkSession::OnStreamRequest(const Request& request) {
 bool LinkSession::OnRecordingRequest(const Request& request) {
   const std::string_view payload = request.payload;
   std::vector<int> channels;
-  std::string text;
+  std::string channelList;
   for (int channel = 0; channel < 128; ++channel) {
     if ((payload[8 + channel / 8] >> channel % 8 & 1) == 0) continue;
-    text += (channels.empty() ? "" : ",") + std::to_string(channel);
+    channelList += (channels.empty() ? "" : ",") + std::to_string(channel);
     channels.push_back(channel);
   }
   const uint32_t type = ReadLittle32(payload, 24);
@@ -320,7 +320,7 @@ bool LinkSession::OnRecordingRequest(const Request& request) {
   const uint32_t end = ReadLittle32(payload, 36);
   switch (ReadLittle32(payload, 0)) {
     case 1:
-      state_.requests.Add("search channels=" + text +
+      state_.requests.Add("search channels=" + channelList +
                           " from=" + std::to_string(ReadLittle32(payload, 44)) +
                           " count=" + std::to_string(ReadLittle32(payload, 48)));
       if (ReadLittle32(payload, 40) != 1) return false;
@@ -331,7 +331,7 @@ bool LinkSession::OnRecordingRequest(const Request& request) {
       replay_.reset();
       return true;
     case 3:
-      state_.requests.Add("replay channels=" + text + " type=" + std::to_string(type) +
+      state_.requests.Add("replay channels=" + channelList + " type=" + std::to_string(type) +
                           " start=" + std::to_string(start) + " end=" + std::to_string(end));
       if (channels.empty()) return false;
       replayChannel_ = channels[0];

@@ -11,7 +11,7 @@ namespace test_devices {
 
 // Logs requests in the same forms as BubbleCamera, and also as "ptz channel=C action=N P1 P2",
 // "call channel=C", "hang up", "voice codec=C TEXT" and "search channels=A,B... from=FIRST
-// count=MOST".
+// count=MAX".
 class LinkSession : public Session {
  public:
   // If numbersFrames is true, the device uses the message format for numbered frames. If the

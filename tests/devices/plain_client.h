@@ -29,13 +29,13 @@ class PlainClient {
   // Returns exactly "size" bytes, or fewer if the device closes the connection or takes too long.
   std::string ReadBytes(size_t size) {
     std::string bytes(size, '\0');
-    size_t got = 0;
-    while (got < size && base::WaitUntilReadable(socket_.fd(), kTimeout)) {
-      const ssize_t count = recv(socket_.fd(), &bytes[got], size - got, 0);
+    size_t receivedSize = 0;
+    while (receivedSize < size && base::WaitUntilReadable(socket_.fd(), kTimeout)) {
+      const ssize_t count = recv(socket_.fd(), &bytes[receivedSize], size - receivedSize, 0);
       if (count <= 0) break;
-      got += count;
+      receivedSize += count;
     }
-    bytes.resize(got);
+    bytes.resize(receivedSize);
     return bytes;
   }
 
@@ -70,15 +70,15 @@ class PlainClient {
 // Returns the bytes for a text of hexadecimal digits. Spaces are ignored.
 inline std::string FromHex(std::string_view digits) {
   std::string bytes;
-  int half = -1;
+  int highDigit = -1;
   for (const char digit : digits) {
     if (digit == ' ') continue;
     const int value = digit <= '9' ? digit - '0' : digit - 'A' + 10;
-    if (half < 0) {
-      half = value;
+    if (highDigit < 0) {
+      highDigit = value;
     } else {
-      bytes += static_cast<char>(half << 4 | value);
-      half = -1;
+      bytes += static_cast<char>(highDigit << 4 | value);
+      highDigit = -1;
     }
   }
   return bytes;

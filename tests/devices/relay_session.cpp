@@ -33,7 +33,7 @@ std::vector<int> ParseChannelList(const std::string& text) {
 }  // namespace
 
 Clock::time_point RelaySession::SendDueData(Clock::time_point now) {
-  if (handshake_ == Handshake::kAsked && !state_.faults.delaysRelayAnswer) {
+  if (handshake_ == Handshake::kRequested && !state_.faults.delaysRelayAnswer) {
     link_.Send(handshakeAnswer_);
     handshake_ = Handshake::kAnswered;
   }
@@ -47,11 +47,11 @@ Clock::time_point RelaySession::SendDueData(Clock::time_point now) {
 size_t RelaySession::ConsumeMessage(std::string_view received) {
   if (handshake_ == Handshake::kAwaited) return OnHttpRequest(received);
   if (received.size() < 2) return 0;
-  const int code = received[1] & 0x7F;
-  const size_t sizeBytes = code == 126 ? 2 : code == 127 ? 8 : 0;
+  const int sizeCode = received[1] & 0x7F;
+  const size_t sizeBytes = sizeCode == 126 ? 2 : sizeCode == 127 ? 8 : 0;
   const size_t headSize = 2 + sizeBytes + 4;
   if (received.size() < headSize) return 0;
-  uint64_t size = sizeBytes == 0 ? code : 0;
+  uint64_t size = sizeBytes == 0 ? sizeCode : 0;
   for (size_t i = 0; i < sizeBytes; ++i) size = size << 8 | static_cast<uint8_t>(received[2 + i]);
   if (received.size() - headSize < size) return 0;
 
@@ -81,7 +81,7 @@ size_t RelaySession::OnHttpRequest(std::string_view received) {
   handshakeAnswer_ = !request                             ? "HTTP/1.1 400 Bad Request\r\n\r\n"
                      : state_.options.relayAnswer.empty() ? base::wsGetHandshakeAnswer(*request)
                                                           : state_.options.relayAnswer;
-  handshake_ = Handshake::kAsked;
+  handshake_ = Handshake::kRequested;
   if (received.find("yoraid=" + state_.options.relayedId) == received.npos) link_.Close();
   return end + kEnd.size();
 }
@@ -129,15 +129,15 @@ void RelaySession::SendMediaMessage(const char* element, const Clip& clip,
 }
 
 void RelaySession::OnReplayRequest(const TiXmlElement& request) {
-  const auto number = [&](const char* name) {
+  const auto readNumber = [&](const char* name) {
     return std::atoll(GetAttribute(request, name).c_str());
   };
   const std::string command = GetAttribute(request, "cmd");
-  const auto type = static_cast<uint32_t>(number("type"));
+  const auto type = static_cast<uint32_t>(readNumber("type"));
   if (command == "fetch") {
     const std::vector<Recording> found =
         state_.FindRecordings(ParseChannelList(GetAttribute(request, "chn")), type,
-                              number("starttime"), number("endtime"));
+                              readNumber("starttime"), readNumber("endtime"));
     std::string list;
     for (size_t i = 0; i < found.size(); ++i) list += MakeRecordingElement(i, found[i]);
     SendMessage("<SOUP version=\"1.1\"><Replay cmd=\"onfetch\" total=\"" +
@@ -145,7 +145,7 @@ void RelaySession::OnReplayRequest(const TiXmlElement& request) {
                 {});
   } else if (command == "play" || command == "seek") {
     if (command == "play") channels_ = ParseChannelList(GetAttribute(request, "chn"));
-    state_.PlayRecordings(replay_, channels_, type, number("starttime"), number("endtime"));
+    state_.PlayRecordings(replay_, channels_, type, readNumber("starttime"), readNumber("endtime"));
   } else if (command == "stop") {
     replay_.reset();
   } else if (replay_ && command == "pause") {

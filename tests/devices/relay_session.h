@@ -20,7 +20,7 @@ class RelaySession : public SoupSession {
   void OnReplayRequest(const TiXmlElement& request) override;
   void SendMediaMessage(const char* element, const Clip& clip, const MediaFrame& frame);
 
-  enum class Handshake { kAwaited, kAsked, kAnswered };
+  enum class Handshake { kAwaited, kRequested, kAnswered };
 
   Handshake handshake_ = Handshake::kAwaited;
   std::string handshakeAnswer_;  // the HTTP response that SendDueData sends

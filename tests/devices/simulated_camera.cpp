@@ -175,39 +175,39 @@ class CameraClips {
         clips.push_back(std::async(std::launch::async, MakeClip, source, fisheye, kNoCommand));
       }
     }
-    for (auto& clip : clips) atRest_.push_back(clip.get());
+    for (auto& clip : clips) defaultClips_.push_back(clip.get());
   }
 
   std::vector<test_devices::Streams> GetChannels() const {
     std::vector<test_devices::Streams> channels(kChannels);
     for (size_t i = 0; i < sources_.size(); ++i) {
-      channels[sources_[i].channel].push_back(atRest_[i]);
+      channels[sources_[i].channel].push_back(defaultClips_[i]);
     }
     return channels;
   }
 
   // Returns the clip that a stream shows while a PTZ command is being carried out. Until this clip
-  // has been encoded, returns "atRest", the stream's usual clip. Called on the threads of the
+  // has been encoded, returns "defaultClip", the stream's usual clip. Called on the threads of the
   // cameras.
-  ClipPointer GetSteeredClip(const ClipPointer& atRest, int command) {
+  ClipPointer GetClipForCommand(const ClipPointer& defaultClip, int command) {
     const std::lock_guard lock(mutex_);
-    auto& clip = steered_[{atRest, command}];
+    auto& clip = commandClips_[{defaultClip, command}];
     if (!clip.valid()) {
-      const auto i = std::ranges::find(atRest_, atRest) - atRest_.begin();
+      const auto i = std::ranges::find(defaultClips_, defaultClip) - defaultClips_.begin();
       clip = std::async(std::launch::async, MakeClip, sources_[i], fisheye_, command);
     }
     const bool isReady = clip.wait_for(std::chrono::seconds(0)) == std::future_status::ready;
-    return isReady ? clip.get() : atRest;
+    return isReady ? clip.get() : defaultClip;
   }
 
  private:
   const bool fisheye_;
   std::vector<Source> sources_;
   // The clip that each source shows while no PTZ command is being carried out.
-  std::vector<ClipPointer> atRest_;
+  std::vector<ClipPointer> defaultClips_;
   std::mutex mutex_;
   // Guarded by mutex_:
-  std::map<std::pair<ClipPointer, int>, std::shared_future<ClipPointer>> steered_;
+  std::map<std::pair<ClipPointer, int>, std::shared_future<ClipPointer>> commandClips_;
 };
 
 std::vector<test_devices::Recording> MakeRecordings() {
@@ -254,18 +254,18 @@ int main(int argc, char** argv) {
   arguments.camera.recordings = MakeRecordings();
   arguments.camera.echoesData = true;
   try {
-    CameraClips pictures(arguments.video, arguments.fisheye);
-    arguments.camera.channels = pictures.GetChannels();
-    arguments.camera.chooseClip = [&](const ClipPointer& atRest, int command) {
-      return pictures.GetSteeredClip(atRest, command);
+    CameraClips clips(arguments.video, arguments.fisheye);
+    arguments.camera.channels = clips.GetChannels();
+    arguments.camera.chooseClip = [&](const ClipPointer& defaultClip, int command) {
+      return clips.GetClipForCommand(defaultClip, command);
     };
-    std::optional<test_devices::UidlCamera> found;
+    std::optional<test_devices::UidlCamera> searchableCamera;
     if (arguments.search) {
       const base::Settings& settings = base::settings();
       test_devices::SetUidlKey({settings.uidlKey.begin(), settings.uidlKey.end()});
       test_devices::CameraOptions options = arguments.camera;
       options.port = 0;
-      found.emplace(options, 0, settings.uidlSearchPort);
+      searchableCamera.emplace(options, 0, settings.uidlSearchPort);
     }
     if (arguments.soup) {
       RunCamera<test_devices::SoupCamera>(arguments.camera, endSignals);

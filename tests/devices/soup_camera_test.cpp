@@ -59,11 +59,11 @@ TEST(SoupCamera, LiveStreamDecodesToTheTestPicture) {
     const uint64_t ms = ReadNumber(frame, 20, 4) * 1000 + ReadNumber(frame, 16, 4) / 1000;
     EXPECT_GE(ms, lastMs);
     lastMs = ms;
-    const bool sound = ReadNumber(frame, 8, 4) == 0;
-    EXPECT_EQ(ReadNumber(frame, 28, 4), sound ? 8000u : 320u);
-    EXPECT_EQ(ReadNumber(frame, 32, 4), sound ? 16u : 240u);
-    EXPECT_EQ(frame.substr(36, 4), sound ? "G711" : "H264");
-    if (sound) continue;
+    const bool isSound = ReadNumber(frame, 8, 4) == 0;
+    EXPECT_EQ(ReadNumber(frame, 28, 4), isSound ? 8000u : 320u);
+    EXPECT_EQ(ReadNumber(frame, 32, 4), isSound ? 16u : 240u);
+    EXPECT_EQ(frame.substr(36, 4), isSound ? "G711" : "H264");
+    if (isSound) continue;
     EXPECT_EQ(ReadNumber(frame, 8, 4), units.size() % 25 == 0 ? 1u : 2u);
     units.push_back(ToAccessUnit(std::string_view(frame).substr(40)));
   }

@@ -214,16 +214,16 @@ void SoupSession::OnVirtualConnection(const TiXmlElement& message, std::string_v
 void SoupSession::SendLiveFrame(const MediaFrame& frame) {
   if (!live_) return;
   const Clip& clip = live_->clip();
-  const bool sound = frame.type == kSound;
-  const int announced = static_cast<int>(frame.data.size()) + state_.faults.lengthError;
-  std::string codec = sound ? GetSoundCodecName(clip) : GetVideoCodecName(clip);
+  const bool isSound = frame.type == kSound;
+  const int announcedSize = static_cast<int>(frame.data.size()) + state_.faults.lengthError;
+  std::string codec = isSound ? GetSoundCodecName(clip) : GetVideoCodecName(clip);
   codec.resize(4);
   const std::string head = "\xFF\x55\x4F\x53"s + LittleEndian(0) + LittleEndian(frame.type) +
-                           LittleEndian(announced) +
+                           LittleEndian(announcedSize) +
                            LittleEndian(static_cast<int32_t>(frame.ms % 1000 * 1000)) +
                            LittleEndian(static_cast<int32_t>(frame.ms / 1000)) + LittleEndian(0) +
-                           LittleEndian(sound ? clip.tone.sampleRate : clip.video.width) +
-                           LittleEndian(sound ? 16 : clip.video.height) + codec;
+                           LittleEndian(isSound ? clip.tone.sampleRate : clip.video.width) +
+                           LittleEndian(isSound ? 16 : clip.video.height) + codec;
   SendMessage(head, frame.data);
 }
 

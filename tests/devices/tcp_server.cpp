@@ -42,8 +42,8 @@ class TcpServer::TcpLink : public Link {
   bool hasEnded() const { return broken_ || (closing_ && GetUnsentSize() == 0); }
 
   pollfd GetPollEvents(Clock::time_point now) const {
-    const bool writes = GetUnsentSize() > 0 && nextChunkTime_ <= now;
-    return {socket_.fd(), static_cast<short>(writes ? POLLIN | POLLOUT : POLLIN), 0};
+    const bool canSend = GetUnsentSize() > 0 && nextChunkTime_ <= now;
+    return {socket_.fd(), static_cast<short>(canSend ? POLLIN | POLLOUT : POLLIN), 0};
   }
 
   void ReceiveData() {
@@ -58,7 +58,7 @@ class TcpServer::TcpLink : public Link {
 
   // Sends the data that is due. Returns when this function must be called again, unless the socket
   // becomes ready before that.
-  Clock::time_point SendWhatIsDue(Clock::time_point now) {
+  Clock::time_point SendDueData(Clock::time_point now) {
     const Clock::time_point next = closing_ ? Clock::time_point::max() : session_->SendDueData(now);
     SendNextChunk(now);
     if (GetUnsentSize() == 0) return next;
@@ -160,7 +160,7 @@ void TcpServer::RunThread() {
   while (!stop_) {
     const Clock::time_point now = Clock::now();
     Clock::time_point next = Clock::time_point::max();
-    for (TcpLink& link : links_) next = std::min(next, link.SendWhatIsDue(now));
+    for (TcpLink& link : links_) next = std::min(next, link.SendDueData(now));
     links_.remove_if([](const TcpLink& link) { return link.hasEnded(); });
     UpdateLinkCount();
     WaitForEvents(next);

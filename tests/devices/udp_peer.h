@@ -19,7 +19,7 @@ void WakeReader(base::UdpSocket& socket);
 // Answers datagrams until this object is destroyed. If the answer is empty, nothing is sent.
 class UdpPeer {
  public:
-  using Answer = std::function<std::string(const std::string& question)>;
+  using Answer = std::function<std::string(const std::string& request)>;
 
   UdpPeer(Answer answer, uint16_t port = 0, const char* multicastGroup = nullptr);
   ~UdpPeer();

@@ -61,28 +61,28 @@ void UidlDevice::OnDatagram(const std::string& message, const sockaddr_in& from)
     const std::lock_guard lock(mutex_);
     if (commands_.empty() || commands_.back() != command) commands_.push_back(command);
     if (command > 0 && !sessionId_.empty()) {
-      const size_t idAt = isOld_ ? 12 : command == 0x0407 ? 20 : 16;
+      const size_t idOffset = isOld_ ? 12 : command == 0x0407 ? 20 : 16;
       isForSession = ((message[3] & 8) == 0) == isOld_ &&
-                     message.compare(idAt, sessionId_.size(), sessionId_) == 0;
+                     message.compare(idOffset, sessionId_.size(), sessionId_) == 0;
     }
     if (isForSession) client_ = from;
     if (isForSession && command == 0x0417) sessionId_.clear();
     added_.notify_all();
   }
-  const auto id = [&](size_t at) { return message.substr(at, isOld_ ? 4 : 8); };
+  const auto readId = [&](size_t at) { return message.substr(at, isOld_ ? 4 : 8); };
   switch (command) {
     case 0x0601:
     case 0x0603:
       return OnSearchMessage(message, from);
     case 0x0301:
-      return SendPunchMessage(0x0401, isOld_ ? "\0\0\0\0"s : id(116), ReadAddress(message, 36));
+      return SendPunchMessage(0x0401, isOld_ ? "\0\0\0\0"s : readId(116), ReadAddress(message, 36));
     case 0x0401:
-      return SendPunchMessage(0x0402, id(36), from);
+      return SendPunchMessage(0x0402, readId(36), from);
     case 0x0402:
-      SendPunchMessage(0x0404, id(36), from);
-      return StartSession(id(36), from);
+      SendPunchMessage(0x0404, readId(36), from);
+      return StartSession(readId(36), from);
     case 0x0404:
-      return StartSession(id(36), from);
+      return StartSession(readId(36), from);
     case 0x0407:
       if (isForSession && onMessage_) {
         onMessage_(message[14], std::string_view(message).substr(isOld_ ? 16 : 28));
@@ -114,14 +114,14 @@ void UidlDevice::OnSearchMessage(const std::string& message, const sockaddr_in& 
         MakeUidlMessage(0x0602, 0x12, kUid + MakeAddressRecord(from) + PadWithZeros(kName, 132)),
         from);
   }
-  uint32_t key = ReadLittle32(message, 64);
-  if (key != 0 && message.compare(16, 20, kUid) != 0) return;
+  uint32_t purpose = ReadLittle32(message, 64);
+  if (purpose != 0 && message.compare(16, 20, kUid) != 0) return;
   const std::string id = message.substr(56, 8);
-  if (key == 2) return StartSession(id, from);
-  if (key == 1 && refuses_) key = 3;
+  if (purpose == 2) return StartSession(id, from);
+  if (purpose == 1 && refusesSessions_) purpose = 3;
   SendMessage(MakeUidlMessage(0x0602, 0x12,
                               PadWithZeros(kUid, 36) + PadWithZeros(kName, 132) +
-                                  "\x21\x05\x01\x03" + id + LittleEndian(key)),
+                                  "\x21\x05\x01\x03" + id + LittleEndian(purpose)),
               from);
 }
 

@@ -52,7 +52,7 @@ class UidlDevice {
   // From now on, the device ignores datagrams from this port.
   void BlockPort(uint16_t port) { blockedPort_ = port; }
   // From now on, the device answers that it can't accept another session.
-  void RefuseSessions() { refuses_ = true; }
+  void RefuseSessions() { refusesSessions_ = true; }
 
   // Returns the commands of all received messages in their order. A command that is repeated
   // immediately is returned only once. kMalformed stands for a datagram that isn't a valid message.
@@ -73,7 +73,7 @@ class UidlDevice {
   const OnMessage onMessage_;
   base::UdpSocket socket_;
   std::atomic<bool> hasStoppedResponding_ = false;
-  std::atomic<bool> refuses_ = false;
+  std::atomic<bool> refusesSessions_ = false;
   std::atomic<bool> isOld_ = false;
   std::atomic<bool> omitsSessionId_ = false;
   std::atomic<uint16_t> blockedPort_ = 0;

@@ -93,17 +93,17 @@ void UidlServers::RunThread() {
 
 void UidlServers::OnClientMessage(const std::string& message, const sockaddr_in& from,
                                   const Answer& answer) {
-  const std::string seen = MakeAddressRecord(from);
+  const std::string clientAddress = MakeAddressRecord(from);
   const std::string uid = UidlDevice::kUid;
   switch (ReadUidlCommand(message)) {
     case 0x1007:
       if (message.size() != 54 || message.substr(16, 20) != uid || message[52] != 6) return;
-      return answer(
-          MakeUidlMessage(0x1008, 0x81,
-                          uid + Zeros(16) + seen + "\0\0\2\0"s + "\1\0\6\0VVPPGG"s + "\2\0\x10\0"s +
-                              MakeAddressRecord(*base::ResolveIpv4("127.0.0.1", socket_.port()))));
+      return answer(MakeUidlMessage(
+          0x1008, 0x81,
+          uid + Zeros(16) + clientAddress + "\0\0\2\0"s + "\1\0\6\0VVPPGG"s + "\2\0\x10\0"s +
+              MakeAddressRecord(*base::ResolveIpv4("127.0.0.1", socket_.port()))));
     case 0x8003:
-      return answer(MakeUidlMessage(0x8004, 0xF3, seen));
+      return answer(MakeUidlMessage(0x8004, 0xF3, clientAddress));
     case 0x0211:
       return answer(MakeUidlMessage(
           options_.answer, 0x42,
@@ -112,9 +112,9 @@ void UidlServers::OnClientMessage(const std::string& message, const sockaddr_in&
       if (message.size() != (options_.oldDevice ? 52 : 288) || !punches_) return;
       if (options_.clientChangesPort && ++requests_ > 1) {
         // Simulate the answer of a distant server, which sees another port of the client.
-        sockaddr_in other = from;
-        other.sin_port ^= 1;
-        answer(MakeUidlMessage(0x8004, 0xF3, MakeAddressRecord(other)));
+        sockaddr_in changedAddress = from;
+        changedAddress.sin_port ^= 1;
+        answer(MakeUidlMessage(0x8004, 0xF3, MakeAddressRecord(changedAddress)));
       }
       if (!options_.oldDevice) return SendPunchRequests(message.substr(100, 8), from);
       answer(MakeUidlMessage(0x0301, 0x42, uid + MakeAddressRecord(deviceAddress_)));
@@ -155,17 +155,18 @@ void UidlServers::OnDeviceMessage(std::string message) {
 }
 
 void UidlServers::SendPunchRequests(const std::string& id, const sockaddr_in& client) {
-  const auto punch = [&](const sockaddr_in& target) {
+  const auto makePunchRequest = [&](const sockaddr_in& target) {
     return MakeUidlMessage(0x0301, 0x42,
                            UidlDevice::kUid + MakeAddressRecord(target) + Zeros(64) + id +
                                "\2\0\0\0"s + GetDeviceRouterType());
   };
   if (options_.clientChangesPort) simulatedDevice_.BlockPort(ntohs(client.sin_port));
-  sockaddr_in seen = deviceAddress_;
-  if (options_.deviceChangesPort) seen.sin_port = htons(ntohs(seen.sin_port) - 3);
-  Send(punch(seen), client);
+  sockaddr_in announcedAddress = deviceAddress_;
+  if (options_.deviceChangesPort)
+    announcedAddress.sin_port = htons(ntohs(announcedAddress.sin_port) - 3);
+  Send(makePunchRequest(announcedAddress), client);
   if (!options_.deviceChangesPort && !options_.clientChangesPort)
-    Send(punch(client), deviceAddress_);
+    Send(makePunchRequest(client), deviceAddress_);
 }
 
 void UidlServers::StartRelay(const std::string& id, const Answer& answer) {

@@ -65,9 +65,9 @@ std::string UnscrambleBlock(const std::string& block) {
 
 template <class Function>
 std::string TransformBlocks(const std::string& bytes, Function function) {
-  std::string changed;
-  for (size_t at = 0; at < bytes.size(); at += 16) changed += function(bytes.substr(at, 16));
-  return changed;
+  std::string transformed;
+  for (size_t at = 0; at < bytes.size(); at += 16) transformed += function(bytes.substr(at, 16));
+  return transformed;
 }
 
 }  // namespace
@@ -82,9 +82,9 @@ std::string MakeUidlMessage(int command, int route, const std::string& body, int
 }
 
 int ReadUidlCommand(const std::string& message) {
-  const bool isWhole = message.starts_with("\x04\x02"s) && message.size() >= kHeaderSize &&
-                       message.size() == kHeaderSize + (ReadLittle32(message, 4) & 0xFFFF);
-  return isWhole ? ReadLittle32(message, 8) & 0xFFFF : -1;
+  const bool isComplete = message.starts_with("\x04\x02"s) && message.size() >= kHeaderSize &&
+                          message.size() == kHeaderSize + (ReadLittle32(message, 4) & 0xFFFF);
+  return isComplete ? ReadLittle32(message, 8) & 0xFFFF : -1;
 }
 
 std::string ScrambleMessage(const std::string& message) {

@@ -99,22 +99,22 @@ void HideDeviceFromLanSearch() {
 
 TEST(LinksById, ConnectOverEveryRoute) {
   const struct {
-    const char* way;
+    const char* linkType;
     LinkCloud::Options options;
   } cases[] = {
       {"Hole", {}},
       {"TurnTcp", {.allowsHolePunching = false}},
       {"P2PTurnUdp", {.allowsHolePunching = false, .hasRelay = false}},
   };
-  for (const auto& [way, options] : cases) {
-    SCOPED_TRACE(way);
+  for (const auto& [linkType, options] : cases) {
+    SCOPED_TRACE(linkType);
     LinkCloud cloud(options);
     UseCloud(cloud);
     const IotCamera device({.recordings = {{.start = 100, .end = 106}}});
     ASSERT_TRUE(device.WaitForEvent("error 200 12345678"));
     HideDeviceFromLanSearch();
-    UseAllFeatures(way);
-    EXPECT_TRUE(device.WaitForEvent(std::string("open ") + way));
+    UseAllFeatures(linkType);
+    EXPECT_TRUE(device.WaitForEvent(std::string("open ") + linkType));
     EXPECT_TRUE(device.WaitForEvent("close -101"));
     EXPECT_TRUE(cloud.WaitForEmptyRelay());
     EXPECT_THAT(cloud.log.GetAll(), testing::Not(testing::Contains(testing::HasSubstr("wrong"))));
@@ -133,13 +133,13 @@ TEST(LinksById, ManyClientsConnectAtTheSameTime) {
   {
     const LogFile log;
     p2p_link::linkLog.SetLogLevel(base::kLogError);
-    std::vector<Client> windows(64);
-    std::vector<std::future<int>> connects;
-    for (Client& window : windows) {
-      connects.push_back(
-          std::async(std::launch::async, vlnk_connect, window.handle(), "12345678", nullptr, 0));
+    std::vector<Client> clients(64);
+    std::vector<std::future<int>> results;
+    for (Client& client : clients) {
+      results.push_back(
+          std::async(std::launch::async, vlnk_connect, client.handle(), "12345678", nullptr, 0));
     }
-    for (auto& connect : connects) EXPECT_EQ(connect.get(), 0);
+    for (auto& result : results) EXPECT_EQ(result.get(), 0);
     EXPECT_EQ(log.ReadText().find("no room"), std::string::npos);
   }
   vlnk_exit();
@@ -180,7 +180,7 @@ TEST(LinksById, DevicesRegisterAgainAfterAFailure) {
     EXPECT_TRUE(device.WaitForEvent("error -200 12345678", 2));
     EXPECT_TRUE(device.WaitForEvent("error 200 12345678", 3));
   }
-  EXPECT_TRUE(cloud.log.WaitForRequest("device leaves", 1, std::chrono::seconds(20)));
+  EXPECT_TRUE(cloud.log.WaitForRequest("close message", 1, std::chrono::seconds(20)));
   EXPECT_THAT(cloud.log.GetAll()[0],
               testing::HasSubstr("\r\n\r\nsn=MODEL_12345678&module=&odm=&hwcode=&"
                                  "fwversion=01020302&version=01020302&area=&"
@@ -211,17 +211,17 @@ TEST(LinksById, OtherHostsCannotReplaceTheServer) {
   UseCloud(cloud);
   const IotCamera device;
   ASSERT_TRUE(device.WaitForEvent("error 200 12345678"));
-  base::UdpSocket searcher;
-  searcher.Send("{\"method\":\"search\",\"ticket\":1}",
-                *base::ParseIpv4("127.0.0.1", base::settings().linkSearchPort));
-  const auto found = searcher.Receive(base::Clock::now() + std::chrono::seconds(10));
-  ASSERT_TRUE(found);
-  const std::string port = found->data.substr(found->data.find("tcpport") + 11);
-  test_devices::PlainClient stranger(static_cast<uint16_t>(std::stoi(port)));
-  stranger.Send(std::string(20, 'x') + base::settings().linkOpenText +
-                test_devices::LittleEndian(LinkCloud::kDeviceKey));
-  EXPECT_EQ(stranger.ReadBytes(16), base::settings().linkOpenedText);
-  EXPECT_TRUE(stranger.ReceivesNothing());
+  base::UdpSocket searchSocket;
+  searchSocket.Send("{\"method\":\"search\",\"ticket\":1}",
+                    *base::ParseIpv4("127.0.0.1", base::settings().linkSearchPort));
+  const auto answer = searchSocket.Receive(base::Clock::now() + std::chrono::seconds(10));
+  ASSERT_TRUE(answer);
+  const std::string port = answer->data.substr(answer->data.find("tcpport") + 11);
+  test_devices::PlainClient otherHost(static_cast<uint16_t>(std::stoi(port)));
+  otherHost.Send(std::string(20, 'x') + base::settings().linkOpenText +
+                 test_devices::LittleEndian(LinkCloud::kDeviceKey));
+  EXPECT_EQ(otherHost.ReadBytes(16), base::settings().linkOpenedText);
+  EXPECT_TRUE(otherHost.ReceivesNothing());
   EXPECT_THAT(device.Events(), testing::ElementsAre("error 200 12345678"));
   base::SetSettings({});
 }
@@ -230,11 +230,11 @@ TEST(LinksById, OtherHostsCannotReplaceTheServer) {
 TEST(LinksById, ConnectReportsThatADeviceNeedsAnotherLibrary) {
   constexpr int kUseOtherLibrary = -12;
   const LinkCloud cloud;
-  const test_devices::UdpPeer network(
+  const test_devices::UdpPeer soupDevice(
       [](const std::string&) { return "<SOUP><Discover yoraid=\"34\"/></SOUP>"; });
   UseCloud(cloud);
   base::Settings settings = base::settings();
-  settings.soupDiscoverPort = network.port();
+  settings.soupDiscoverPort = soupDevice.port();
   base::SetSettings(settings);
   vlnk_init(&Client::Callbacks());
   {

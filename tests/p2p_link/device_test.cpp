@@ -29,7 +29,7 @@ class LinkDevice : public testing::TestWithParam<LinkVariant> {
   LinkDevice() {
     base::Settings settings;
     settings.lanBroadcast = "127.0.0.1";
-    settings.linkSearchPort = network_.port();
+    settings.linkSearchPort = searchResponder_.port();
     settings.linkType = GetParam().linkType;
     base::SetSettings(settings);
   }
@@ -37,7 +37,7 @@ class LinkDevice : public testing::TestWithParam<LinkVariant> {
   test_devices::LinkCamera camera_{
       {.recordings = {{.start = kStart, .end = kStart + 6}}, .dataAnswer = "{\"ok\":1}"}};
   const std::string port_ = std::to_string(camera_.port());
-  test_devices::UdpPeer network_{[this](const std::string&) {
+  test_devices::UdpPeer searchResponder_{[this](const std::string&) {
     return std::string("{\"sn\":\"MODEL_") + kId +
            "\",\"ip\":\"127.0.0.1\",\"max_ch\":1,\"udpport\":" + port_ + ",\"tcpport\":" + port_ +
            "}";

@@ -17,10 +17,10 @@ namespace {
 
 constexpr uint32_t kLive = 0;
 constexpr uint32_t kRecorded = 1;
-const std::string kForm(32, '\0');
+const std::string kFormat(32, '\0');
 
 std::string Frame(int type, std::string_view data, uint32_t channel = 0, uint32_t kind = kLive) {
-  return LinkSession::MakeFrame(kind, {type, data, 0}, channel, kForm);
+  return LinkSession::MakeFrame(kind, {type, data, 0}, channel, kFormat);
 }
 
 // Adds all messages to the inbox, and then returns the data of all frames and replies that can be
@@ -28,13 +28,13 @@ std::string Frame(int type, std::string_view data, uint32_t channel = 0, uint32_
 std::vector<std::string> PassThroughInbox(Inbox& inbox, const std::vector<std::string>& messages) {
   for (const std::string& message : messages) inbox.AddLinkMessage(base::AsBytes(message));
   inbox.StopAcceptingMessages();
-  std::vector<std::string> taken;
+  std::vector<std::string> contents;
   while (const auto message = inbox.WaitForMessage()) {
     const auto frame = p2p_link::ReadFrame(*message);
     const auto data = frame ? frame->data : p2p_link::ReadReply(*message)->payload;
-    taken.emplace_back(data.begin(), data.end());
+    contents.emplace_back(data.begin(), data.end());
   }
-  return taken;
+  return contents;
 }
 
 std::vector<std::string> PassThroughInbox(const std::vector<std::string>& messages) {
@@ -69,16 +69,16 @@ TEST(Inbox, JoinsTheFragmentsOfReplies) {
   EXPECT_THAT(
       PassThroughInbox({LinkSession::MakeReply(41, 1, 0, "done") + Frame(1, std::string(90, 'x'))}),
       ElementsAre("done", std::string(90, 'x')))
-      << "nothing belongs to it";
+      << "no data follows this reply";
   const std::string refusal = LinkSession::MakeReply(151, 1, -1, payload);
   EXPECT_THAT(PassThroughInbox({frameStart, refusal + "?", frameEnd}),
               ElementsAre(payload, "picture"));
 }
 
 TEST(Inbox, DropsInvalidFrames) {
-  std::string endless = Frame(1, "picture");
-  endless.replace(12, 4, "\xFF\xFF\xFF\xFF");
-  EXPECT_THAT(PassThroughInbox({"", "KNL", "MARF", "NARF1234", endless, "more", Frame(1, "")}),
+  std::string hugeFrame = Frame(1, "picture");
+  hugeFrame.replace(12, 4, "\xFF\xFF\xFF\xFF");
+  EXPECT_THAT(PassThroughInbox({"", "KNL", "MARF", "NARF1234", hugeFrame, "more", Frame(1, "")}),
               IsEmpty());
 }
 
@@ -114,30 +114,30 @@ TEST(Inbox, NewStreamBeginsWithAKeyFrame) {
 TEST(Inbox, DropsLiveFramesWhenItIsFull) {
   constexpr size_t kMegabyte = 1 << 20;
   Inbox inbox;
-  const std::string large = Frame(2, std::string(kMegabyte, 'x'));
-  for (int i = 0; i < 40; ++i) inbox.AddLinkMessage(base::AsBytes(large));
-  for (int i = 0; i < 20; ++i) EXPECT_EQ(inbox.WaitForMessage()->size(), large.size());
-  const auto taken =
+  const std::string largeFrame = Frame(2, std::string(kMegabyte, 'x'));
+  for (int i = 0; i < 40; ++i) inbox.AddLinkMessage(base::AsBytes(largeFrame));
+  for (int i = 0; i < 20; ++i) EXPECT_EQ(inbox.WaitForMessage()->size(), largeFrame.size());
+  const auto contents =
       PassThroughInbox(inbox, {Frame(2, "broken"), Frame(1, "key"), Frame(2, "next")});
-  ASSERT_GT(taken.size(), 2);
-  EXPECT_LT(taken.size(), 15);
-  EXPECT_EQ(taken.end()[-3].size(), kMegabyte);
-  EXPECT_EQ(taken.end()[-2], "key");
-  EXPECT_EQ(taken.end()[-1], "next");
+  ASSERT_GT(contents.size(), 2);
+  EXPECT_LT(contents.size(), 15);
+  EXPECT_EQ(contents.end()[-3].size(), kMegabyte);
+  EXPECT_EQ(contents.end()[-2], "key");
+  EXPECT_EQ(contents.end()[-1], "next");
 }
 
 TEST(BandwidthReporter, ReportsChangesAndTriesHigherRates) {
-  p2p_link::BandwidthReporter reports;
+  p2p_link::BandwidthReporter reporter;
   auto now = base::Clock::now();
-  const auto after = [&](int seconds, uint32_t measured) {
+  const auto getRateAfter = [&](int seconds, uint32_t measuredRate) {
     now += std::chrono::seconds(seconds);
-    return reports.GetRateToReport(measured, now);
+    return reporter.GetRateToReport(measuredRate, now);
   };
-  EXPECT_EQ(after(1, 1000), 1000);
-  EXPECT_EQ(after(1, 1040), std::nullopt);
-  EXPECT_EQ(after(5, 1000), 1050) << "a guess on a steady link";
-  EXPECT_EQ(after(1, 900), std::nullopt) << "what followed from the guess";
-  EXPECT_EQ(after(1, 900), 900);
+  EXPECT_EQ(getRateAfter(1, 1000), 1000);
+  EXPECT_EQ(getRateAfter(1, 1040), std::nullopt);
+  EXPECT_EQ(getRateAfter(5, 1000), 1050) << "tries a higher rate on a steady link";
+  EXPECT_EQ(getRateAfter(1, 900), std::nullopt) << "the device's reaction to the higher rate";
+  EXPECT_EQ(getRateAfter(1, 900), 900);
 }
 
 }  // namespace

@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 namespace {
-IotCamera* current = nullptr;
+IotCamera* currentCamera = nullptr;
 }
 
 // A link to a client, with the session that handles the client's requests.
@@ -28,31 +28,31 @@ iot_link_ops_t IotCamera::MakeCallbacks() {
   return {
       .on_connect =
           [](void*, iot_link_t* link, const iot_conn_info_t*, int32_t, const char* kind) {
-            const std::lock_guard lock(current->mutex_);
-            current->peers_[link] = std::make_unique<Peer>(link, current->state_);
-            current->events_.Add(std::string("open ") + kind);
+            const std::lock_guard lock(currentCamera->mutex_);
+            currentCamera->peers_[link] = std::make_unique<Peer>(link, currentCamera->state_);
+            currentCamera->events_.Add(std::string("open ") + kind);
           },
       .on_close =
           [](void*, iot_link_t* link, int32_t code, const char*) {
-            const std::lock_guard lock(current->mutex_);
-            current->peers_.erase(link);
-            current->events_.Add("close " + std::to_string(code));
+            const std::lock_guard lock(currentCamera->mutex_);
+            currentCamera->peers_.erase(link);
+            currentCamera->events_.Add("close " + std::to_string(code));
           },
       .on_error =
           [](void*, iot_link_t*, int32_t code, const char* text) {
-            current->events_.Add("error " + std::to_string(code) + " " + text);
+            currentCamera->events_.Add("error " + std::to_string(code) + " " + text);
           },
       .on_data =
           [](void*, iot_link_t* link, const void* data, unsigned long size) {
-            const std::lock_guard lock(current->mutex_);
-            current->peers_.at(link)->session.Receive({static_cast<const char*>(data), size});
+            const std::lock_guard lock(currentCamera->mutex_);
+            currentCamera->peers_.at(link)->session.Receive({static_cast<const char*>(data), size});
           },
   };
 }
 
 IotCamera::IotCamera(test_devices::CameraOptions options, const char* gateway)
     : state_{std::move(options), {}, {}} {
-  current = this;
+  currentCamera = this;
   const iot_init_info_t info{
       .role = IOT_DEVICE, .sn = "MODEL_12345678", .max_ch = 1, .fwversion = "1.2.3.2"};
   const iot_link_ops_t callbacks = MakeCallbacks();
@@ -61,7 +61,7 @@ IotCamera::IotCamera(test_devices::CameraOptions options, const char* gateway)
   if (gateway) {
     EXPECT_EQ(IOT_SetNgw(iot_, gateway), 0);
   }
-  player_ = std::thread([this] { RunPlayer(); });
+  playThread_ = std::thread([this] { RunPlayThread(); });
 }
 
 IotCamera::~IotCamera() {
@@ -70,11 +70,11 @@ IotCamera::~IotCamera() {
     stop_ = true;
   }
   stopped_.notify_all();
-  player_.join();
+  playThread_.join();
   IOT_Deinit(&iot_);
 }
 
-void IotCamera::RunPlayer() {
+void IotCamera::RunPlayThread() {
   std::unique_lock lock(mutex_);
   while (!stopped_.wait_for(lock, std::chrono::milliseconds(5), [this] { return stop_; })) {
     for (auto& [link, peer] : peers_) peer->session.SendDueData(base::Clock::now());

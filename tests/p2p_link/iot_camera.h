@@ -26,7 +26,7 @@ class IotCamera {
   struct Peer;
 
   static iot_link_ops_t MakeCallbacks();
-  void RunPlayer();
+  void RunPlayThread();
 
   test_devices::RequestLog events_;
 
@@ -38,5 +38,5 @@ class IotCamera {
   std::condition_variable stopped_;
 
   iot_t* iot_;
-  std::thread player_;
+  std::thread playThread_;
 };

@@ -25,11 +25,11 @@ class Links : public testing::Test {
     IOT_Deinit(&device_);
   }
 
-  void Start(const iot_link_ops_t& ofDevice, const iot_link_ops_t& ofClients) {
-    const iot_init_info_t device{.role = IOT_DEVICE, .sn = "MODEL_12345678", .max_ch = 1};
-    const iot_init_info_t client{.role = IOT_CLIENT};
-    device_ = IOT_Init(nullptr, port_, &device, &ofDevice);
-    client_ = IOT_Init(nullptr, 0, &client, &ofClients);
+  void Start(const iot_link_ops_t& deviceCallbacks, const iot_link_ops_t& clientCallbacks) {
+    const iot_init_info_t deviceInfo{.role = IOT_DEVICE, .sn = "MODEL_12345678", .max_ch = 1};
+    const iot_init_info_t clientInfo{.role = IOT_CLIENT};
+    device_ = IOT_Init(nullptr, port_, &deviceInfo, &deviceCallbacks);
+    client_ = IOT_Init(nullptr, 0, &clientInfo, &clientCallbacks);
     ASSERT_TRUE(device_ && client_);
   }
   int Connect(iot_link_t* link) const {
@@ -54,29 +54,28 @@ class Links : public testing::Test {
 TEST_F(Links, CloseOfADevicesLinkWaitsForItsCallback) {
   static LongCallback callback;
   static std::promise<iot_link_t*> accepted;
-  iot_link_ops_t ofDevice{};
-  ofDevice.on_connect = [](void*, iot_link_t* link, const iot_conn_info_t*, int32_t, const char*) {
-    accepted.set_value(link);
-  };
-  ofDevice.on_data = [](void*, iot_link_t*, const void*, unsigned long) { callback.Run(); };
-  Start(ofDevice, {});
+  iot_link_ops_t deviceCallbacks{};
+  deviceCallbacks.on_connect = [](void*, iot_link_t* link, const iot_conn_info_t*, int32_t,
+                                  const char*) { accepted.set_value(link); };
+  deviceCallbacks.on_data = [](void*, iot_link_t*, const void*, unsigned long) { callback.Run(); };
+  Start(deviceCallbacks, {});
   Send(OpenLink());
   callback.WaitUntilRunning();
-  iot_link_t* atDevice = accepted.get_future().get();
-  EXPECT_EQ(IOT_LINK_Close(&atDevice), 0);
+  iot_link_t* deviceLink = accepted.get_future().get();
+  EXPECT_EQ(IOT_LINK_Close(&deviceLink), 0);
   callback.ExpectFinished();
 }
 
 TEST_F(Links, DeinitWaitsForACallbackThatHasClosedItsLink) {
   LongCallback callback;
-  iot_link_ops_t ofDevice{};
-  iot_link_ops_t ofClients{};
-  ofDevice.on_data = [](void*, iot_link_t* link, const void*, unsigned long) { Send(link); };
-  ofClients.on_data = [](void* running, iot_link_t* link, const void*, unsigned long) {
+  iot_link_ops_t deviceCallbacks{};
+  iot_link_ops_t clientCallbacks{};
+  deviceCallbacks.on_data = [](void*, iot_link_t* link, const void*, unsigned long) { Send(link); };
+  clientCallbacks.on_data = [](void* user, iot_link_t* link, const void*, unsigned long) {
     IOT_LINK_Close(&link);
-    static_cast<LongCallback*>(running)->Run();
+    static_cast<LongCallback*>(user)->Run();
   };
-  Start(ofDevice, ofClients);
+  Start(deviceCallbacks, clientCallbacks);
   Send(OpenLink(&callback));
   callback.WaitUntilRunning();
   IOT_Deinit(&client_);
@@ -85,21 +84,21 @@ TEST_F(Links, DeinitWaitsForACallbackThatHasClosedItsLink) {
 
 TEST_F(Links, CloseInACallbackWaitsForTheOtherLinksCallback) {
   static LongCallback callback;
-  static std::atomic<iot_link_t*> other;
+  static std::atomic<iot_link_t*> otherLink;
   static std::promise<void> closed;
-  iot_link_ops_t ofDevice{};
-  iot_link_ops_t ofClients{};
-  ofDevice.on_data = [](void*, iot_link_t* link, const void*, unsigned long) { Send(link); };
-  ofClients.on_data = [](void* isOther, iot_link_t*, const void*, unsigned long) {
-    if (isOther) return callback.Run();
+  iot_link_ops_t deviceCallbacks{};
+  iot_link_ops_t clientCallbacks{};
+  deviceCallbacks.on_data = [](void*, iot_link_t* link, const void*, unsigned long) { Send(link); };
+  clientCallbacks.on_data = [](void* isOtherLink, iot_link_t*, const void*, unsigned long) {
+    if (isOtherLink) return callback.Run();
     callback.WaitUntilRunning();
-    iot_link_t* link = other;
+    iot_link_t* link = otherLink;
     EXPECT_EQ(IOT_LINK_Close(&link), 0);
     closed.set_value();
   };
-  Start(ofDevice, ofClients);
-  other = OpenLink(&callback);
-  Send(other);
+  Start(deviceCallbacks, clientCallbacks);
+  otherLink = OpenLink(&callback);
+  Send(otherLink);
   Send(OpenLink());
   closed.get_future().wait();
   callback.ExpectFinished();
@@ -110,15 +109,15 @@ TEST_F(Links, CallbacksMayCloseEachOthersLinks) {
   static iot_link_t* links[2];
   static std::latch bothRun(2);
   static std::latch bothAreClosed(2);
-  iot_link_ops_t ofDevice{};
-  iot_link_ops_t ofClients{};
-  ofDevice.on_data = [](void*, iot_link_t* link, const void*, unsigned long) { Send(link); };
-  ofClients.on_data = [](void* other, iot_link_t*, const void*, unsigned long) {
+  iot_link_ops_t deviceCallbacks{};
+  iot_link_ops_t clientCallbacks{};
+  deviceCallbacks.on_data = [](void*, iot_link_t* link, const void*, unsigned long) { Send(link); };
+  clientCallbacks.on_data = [](void* otherLink, iot_link_t*, const void*, unsigned long) {
     bothRun.arrive_and_wait();
-    EXPECT_EQ(IOT_LINK_Close(static_cast<iot_link_t**>(other)), 0);
+    EXPECT_EQ(IOT_LINK_Close(static_cast<iot_link_t**>(otherLink)), 0);
     bothAreClosed.count_down();
   };
-  Start(ofDevice, ofClients);
+  Start(deviceCallbacks, clientCallbacks);
   for (int i : {0, 1}) links[i] = OpenLink(&links[1 - i]);
   for (iot_link_t* link : {links[0], links[1]}) Send(link);
   bothAreClosed.wait();
@@ -150,31 +149,34 @@ TEST_F(Links, CanAllBeOpenedAtTheSameTime) {
 
 // The device is closed while the client's link is open.
 TEST_F(Links, WriteToTheLogWhenTheyAreClosed) {
-  static std::promise<void> ended;
-  iot_link_ops_t ofClients{};
-  ofClients.on_close = [](void*, iot_link_t*, int32_t, const char*) { ended.set_value(); };
+  static std::promise<void> linkClosed;
+  iot_link_ops_t clientCallbacks{};
+  clientCallbacks.on_close = [](void*, iot_link_t*, int32_t, const char*) {
+    linkClosed.set_value();
+  };
   const auto folder = std::filesystem::temp_directory_path() / ("end" + std::to_string(getpid()));
   std::filesystem::create_directory(folder);
   const auto logAtLevel = [&](uint32_t level) {
     IOT_SetLog(level, folder.c_str());
-    ended = {};
-    Start({}, ofClients);
+    linkClosed = {};
+    Start({}, clientCallbacks);
     OpenLink();
     IOT_Deinit(&device_);
-    ended.get_future().wait();
+    linkClosed.get_future().wait();
     IOT_Deinit(&client_);
     std::ifstream file(folder / "VURUD.log");
     return std::string(std::istreambuf_iterator<char>(file), {});
   };
-  const char* const atDevice = "INFO \\| VURUD \\|  sid:-?[0-9]+ key:[0-9]+\n";
-  const char* const atClient = "INFO \\| VURUD \\|  ArqConnRemoteClose key:[0-9]+ proto:2";
+  const char* const deviceLine = "INFO \\| VURUD \\|  sid:-?[0-9]+ key:[0-9]+\n";
+  const char* const clientLine = "INFO \\| VURUD \\|  ArqConnRemoteClose key:[0-9]+ proto:2";
   EXPECT_THAT(logAtLevel(2),
-              testing::AllOf(testing::ContainsRegex(atDevice), testing::ContainsRegex(atClient),
+              testing::AllOf(testing::ContainsRegex(deviceLine), testing::ContainsRegex(clientLine),
                              testing::Not(testing::HasSubstr("cmd:"))));
-  const std::string goodbye = "DEBUG \\| VURUD \\|  sid:-?[0-9]+ cmd:CLOSE_REQ key:[0-9]+ len:32";
-  const std::string sender = " addr\\[7f000001:" + std::to_string(port_) + "\\]\n";
-  EXPECT_THAT(logAtLevel(0), testing::AllOf(testing::ContainsRegex(goodbye + "\n"),
-                                            testing::ContainsRegex(goodbye + sender)));
+  const std::string closeMessage =
+      "DEBUG \\| VURUD \\|  sid:-?[0-9]+ cmd:CLOSE_REQ key:[0-9]+ len:32";
+  const std::string senderAddress = " addr\\[7f000001:" + std::to_string(port_) + "\\]\n";
+  EXPECT_THAT(logAtLevel(0), testing::AllOf(testing::ContainsRegex(closeMessage + "\n"),
+                                            testing::ContainsRegex(closeMessage + senderAddress)));
   IOT_SetLog(2, nullptr);
   std::filesystem::remove_all(folder);
 }
@@ -184,32 +186,32 @@ TEST_F(Links, WriteToTheLogWhenTheyAreClosed) {
 TEST_F(Links, DeliverNoDataBeforeOnConnectHasReturned) {
   static std::atomic<bool> isConnectReported;
   static std::atomic<int> earlyMessages = 0;
-  iot_link_ops_t ofDevice{};
-  iot_link_ops_t ofClients{};
-  ofDevice.on_connect = [](void*, iot_link_t* link, const iot_conn_info_t*, int32_t, const char*) {
-    Send(link);
-  };
-  ofClients.on_connect = [](void*, iot_link_t*, const iot_conn_info_t*, int32_t, const char*) {
+  iot_link_ops_t deviceCallbacks{};
+  iot_link_ops_t clientCallbacks{};
+  deviceCallbacks.on_connect = [](void*, iot_link_t* link, const iot_conn_info_t*, int32_t,
+                                  const char*) { Send(link); };
+  clientCallbacks.on_connect = [](void*, iot_link_t*, const iot_conn_info_t*, int32_t,
+                                  const char*) {
     std::this_thread::sleep_for(3ms);
     isConnectReported = true;
   };
-  ofClients.on_data = [](void* received, iot_link_t*, const void*, unsigned long) {
+  clientCallbacks.on_data = [](void* received, iot_link_t*, const void*, unsigned long) {
     earlyMessages += !isConnectReported;
     static_cast<std::promise<void>*>(received)->set_value();
   };
-  Start(ofDevice, ofClients);
+  Start(deviceCallbacks, clientCallbacks);
   for (int i = 0; i < 20; ++i) {
     isConnectReported = false;
     std::promise<void> received;
     iot_link_t* link = IOT_LINK_Create(client_, &received);
     std::atomic<bool> stop = false;
-    std::thread other([&] {
+    std::thread connectThread([&] {
       while (!stop) Connect(link);
     });
     Connect(link);
     received.get_future().wait();
     stop = true;
-    other.join();
+    connectThread.join();
     IOT_LINK_Close(&link);
   }
   EXPECT_EQ(earlyMessages, 0);

@@ -13,31 +13,31 @@ namespace {
 
 constexpr char kId[] = "12345678";
 constexpr uint32_t kTicket = 77;
-constexpr size_t kHead = 32;
+constexpr size_t kHeaderSize = 32;
 
 enum Command : uint32_t {
-  kNonceReq = 0,
-  kNonceRes,
-  kSessionReq,
-  kSessionRes,
-  kLoginReq,
-  kLoginRes,
-  kHoleReq,
-  kHoleS2D,
-  kHoleD2S,
-  kHoleS2D2,
-  kHoleS2A,
-  kTurnReq = 12,
-  kTurnS2D = 14,
-  kTurnD2S,
-  kTurnS2A,
+  kNonceRequest = 0,
+  kNonce,
+  kSessionRequest,
+  kSession,
+  kDeviceLogin,
+  kDeviceLoggedIn,
+  kHoleRequest,
+  kHoleOffer,
+  kHoleAccepted,
+  kHoleStart,
+  kHoleReady,
+  kRelayRequest = 12,
+  kRelayOffer = 14,
+  kRelayAnswer,
+  kRelayReady,
   kPing,
   kPong,
   kClose = 22,
-  kDeviceTurnLogin = 34,
-  kDeviceTurnRes,
-  kClientTurnLogin,
-  kClientTurnRes,
+  kDeviceRelayLogin = 34,
+  kDeviceRelayLoginAnswer,
+  kRelayLogin,
+  kRelayLoginAnswer,
 };
 
 std::string PadText(std::string_view text, size_t size) {
@@ -60,9 +60,10 @@ std::string AddressField(const sockaddr_in& address) {
 // Makes the payload that the P2P server sends to the peer for hole punching: the beginning of the
 // sender's own payload, the sender's public address twice, and the address of the echo server.
 std::string AddPublicAddress(const LinkClient& from, std::string_view payload,
-                             std::string_view echo) {
-  const std::string seen = AddressField(from.address());
-  return std::string(payload.substr(0, 68)) + seen + seen + std::string(echo);
+                             std::string_view echoServer) {
+  const std::string publicAddress = AddressField(from.address());
+  return std::string(payload.substr(0, 68)) + publicAddress + publicAddress +
+         std::string(echoServer);
 }
 
 }  // namespace
@@ -71,12 +72,12 @@ struct LinkCloud::Gateway final : test_devices::Session {
   Gateway(test_devices::Link& link, LinkCloud& cloud) : Session(link), cloud(cloud) {}
 
   size_t ConsumeMessage(std::string_view received) override {
-    const size_t head = received.find("\r\n\r\n");
-    if (head == received.npos) return 0;
-    const size_t length = received.find("Content-Length: ");
-    const size_t body =
-        length < head ? std::stoul(std::string(received.substr(length + 16, 8))) : 0;
-    const size_t size = head + 4 + body;
+    const size_t headEnd = received.find("\r\n\r\n");
+    if (headEnd == received.npos) return 0;
+    const size_t lengthField = received.find("Content-Length: ");
+    const size_t bodySize =
+        lengthField < headEnd ? std::stoul(std::string(received.substr(lengthField + 16, 8))) : 0;
+    const size_t size = headEnd + 4 + bodySize;
     if (received.size() < size) return 0;
     const std::string answer = cloud.MakeGatewayResponse(std::string(received.substr(0, size)));
     link_.Send("HTTP/1.1 200 OK\r\nTransfer-Encoding: chunked\r\n\r\n",
@@ -128,8 +129,8 @@ std::string LinkCloud::MakeGatewayResponse(const std::string& request) {
 // --- The server
 
 void LinkCloud::CloseDeviceLink() {
-  server_.ForEachLink([](LinkClient& each) {
-    if (each.session == kDeviceKey) each.SendPacket(kClose, 0, {});
+  server_.ForEachLink([](LinkClient& client) {
+    if (client.session == kDeviceKey) client.SendPacket(kClose, 0, {});
   });
 }
 
@@ -145,7 +146,7 @@ bool LinkCloud::OnServerPacket(LinkClient& from, std::string_view packet) {
   const uint32_t value = ReadLittle32(packet, 12);
   const uint32_t session = ReadLittle32(packet, 16);
   const auto code = static_cast<int32_t>(ReadLittle32(packet, 24));
-  const std::string_view payload = packet.substr(kHead);
+  const std::string_view payload = packet.substr(kHeaderSize);
   if (session == kDeviceKey) {
     from.session = session;
     OnDevicePacket(from, command, value, payload);
@@ -153,41 +154,41 @@ bool LinkCloud::OnServerPacket(LinkClient& from, std::string_view packet) {
   }
   RelayedLink& link = serverLinks_[session];
   switch (command) {
-    case kHoleReq:  // has only 116 bytes, because the client's public address is missing
+    case kHoleRequest:  // has only 116 bytes, because the client's public address is missing
       if (payload.size() != 116) log.Add("wrong hole request");
       link.client = from.weak_from_this();
       if (device_.expired() || !options_.allowsHolePunching) {
-        from.SendPacketForSession(session, kHoleS2A, 0, PadText(kId, 140), -1);
+        from.SendPacketForSession(session, kHoleReady, 0, PadText(kId, 140), -1);
       } else {
-        SendIfConnected(device_, session, kHoleS2D, 9,
+        SendIfConnected(device_, session, kHoleOffer, 9,
                         AddPublicAddress(from, payload, payload.substr(92)));
       }
       return true;
-    case kHoleD2S: {
+    case kHoleAccepted: {
       // The payload must contain the device's id, the device's own address twice, and the address
       // of the echo server.
-      const bool isRight = payload.size() == 140 && value == 9 &&
+      const bool isValid = payload.size() == 140 && value == 9 &&
                            payload.starts_with(PadText(kId, 32)) &&
                            payload.substr(44, 24) == payload.substr(92, 24) &&
                            payload.substr(116) == AddressField(MakeAddress(7));
-      if (!isRight) log.Add("wrong hole answer");
-      SendIfConnected(link.client, session, kHoleS2A, 0,
+      if (!isValid) log.Add("wrong hole answer");
+      SendIfConnected(link.client, session, kHoleReady, 0,
                       AddPublicAddress(from, payload, payload.substr(116)));
-      from.SendPacketForSession(session, kHoleS2D2, 0, {});
+      from.SendPacketForSession(session, kHoleStart, 0, {});
       return true;
     }
-    case kTurnReq:
+    case kRelayRequest:
       if (payload != PadText(kId, 32) + LittleEndian(1) + LittleEndian(1))
         log.Add("wrong relay request");
       link.client = from.weak_from_this();
-      SendIfConnected(device_, session, kTurnS2D, 0,
+      SendIfConnected(device_, session, kRelayOffer, 0,
                       LittleEndian(session) + PadText(kId, 32) +
                           LittleEndian(options_.hasRelay ? 1 : 0) +
                           AddressField(MakeAddress(relay_.port())));
       return true;
-    case kTurnD2S:
+    case kRelayAnswer:
       if (payload.size() != 64 || value != 0) log.Add("wrong relay answer");
-      SendIfConnected(link.client, session, kTurnS2A, 0, payload, code);
+      SendIfConnected(link.client, session, kRelayReady, 0, payload, code);
       return true;
   }
   return RelayPacket(serverLinks_, from, packet);
@@ -195,31 +196,34 @@ bool LinkCloud::OnServerPacket(LinkClient& from, std::string_view packet) {
 
 void LinkCloud::OnDevicePacket(LinkClient& device, uint32_t command, uint32_t value,
                                std::string_view payload) {
-  const std::string a(32, 'a');
-  const std::string b(32, 'b');
+  const std::string firstHalf(32, 'a');
+  const std::string secondHalf(32, 'b');
   switch (command) {
-    case kNonceReq:
+    case kNonceRequest:
       ++nonceCount_;
-      return device.SendPacket(options_.closesDeviceLinks ? kClose : kNonceRes, 0, a + b);
-    case kSessionReq: {
-      const bool isGood = payload == b + a && nonceCount_ > options_.refusesFirstNonce;
-      return device.SendPacket(kSessionRes, 0,
-                               LittleEndian(0) + LittleEndian(isGood ? kTicket : 0));
+      return device.SendPacket(options_.closesDeviceLinks ? kClose : kNonce, 0,
+                               firstHalf + secondHalf);
+    case kSessionRequest: {
+      const bool isValid =
+          payload == secondHalf + firstHalf && nonceCount_ > options_.refusesFirstNonce;
+      return device.SendPacket(kSession, 0, LittleEndian(0) + LittleEndian(isValid ? kTicket : 0));
     }
-    case kLoginReq: {
-      const std::string start = std::string(32, '\0') + PadText(kId, 32) + PadText("1.2.3.2", 32) +
-                                PadText("1.2.3.2", 32) + std::string(20, '\0') + LittleEndian(1);
-      const bool isRight = payload.size() == 156 && payload.starts_with(start) && value == kTicket;
+    case kDeviceLogin: {
+      const std::string expectedStart = std::string(32, '\0') + PadText(kId, 32) +
+                                        PadText("1.2.3.2", 32) + PadText("1.2.3.2", 32) +
+                                        std::string(20, '\0') + LittleEndian(1);
+      const bool isValid =
+          payload.size() == 156 && payload.starts_with(expectedStart) && value == kTicket;
       const bool isAccepted =
-          isRight && (!options_.refusesFirstLogin || std::exchange(hasRefusedLogin_, true));
+          isValid && (!options_.refusesFirstLogin || std::exchange(hasRefusedLogin_, true));
       if (isAccepted) device_ = device.weak_from_this();
       device.isOpen = isAccepted;
-      return device.SendPacket(kLoginRes, 0, LittleEndian(isAccepted ? kTicket : 0));
+      return device.SendPacket(kDeviceLoggedIn, 0, LittleEndian(isAccepted ? kTicket : 0));
     }
     case kPing:
       return device.SendPacket(kPong, value, LittleEndian(value + 1) + std::string(64, '\0'));
     case kClose:
-      log.Add("device leaves");
+      log.Add("close message");
   }
 }
 
@@ -230,13 +234,13 @@ bool LinkCloud::RelayPacket(Links& links, LinkClient& from, std::string_view pac
   const uint32_t session = ReadLittle32(packet, 16);
   RelayedLink& link = links[session];
   from.isOpen = true;
-  if (command == kDeviceTurnLogin) {
-    if (packet.substr(kHead) != PadText(kId, 40)) log.Add("wrong relay log-in");
+  if (command == kDeviceRelayLogin) {
+    if (packet.substr(kHeaderSize) != PadText(kId, 40)) log.Add("wrong relay log-in");
     link.device = from.weak_from_this();
-    from.SendPacketForSession(session, kDeviceTurnRes, 0, {});
-  } else if (command == kClientTurnLogin) {
+    from.SendPacketForSession(session, kDeviceRelayLoginAnswer, 0, {});
+  } else if (command == kRelayLogin) {
     link.client = from.weak_from_this();
-    from.SendPacketForSession(session, kClientTurnRes, 0, {});
+    from.SendPacketForSession(session, kRelayLoginAnswer, 0, {});
   } else {
     const bool isClient = &from == link.client.lock().get();
     if (const auto other = (isClient ? link.device : link.client).lock()) {

@@ -36,7 +36,7 @@ class LinkCloud {
   bool WaitForEmptyRelay() { return relay_.WaitForLinks(0, std::chrono::seconds(20)); }
 
   // Contains the requests to the gateway, a text such as "wrong relay request" for each message to
-  // the P2P server that has a wrong format, and "device leaves" for each close message of the
+  // the P2P server that has a wrong format, and "close message" for each close message of the
   // device.
   test_devices::RequestLog log;
 

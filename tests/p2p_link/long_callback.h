@@ -23,7 +23,8 @@ class LongCallback {
   // Must be called after the close. The test fails if the callback is still running.
   void ExpectFinished() {
     isOwnerClosed_ = true;
-    EXPECT_FALSE(finishedAfterClose_.get_future().get()) << "it still ran after the close";
+    EXPECT_FALSE(finishedAfterClose_.get_future().get())
+        << "the callback still ran after the close";
   }
 
  private:

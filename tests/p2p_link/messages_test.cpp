@@ -22,15 +22,15 @@ using test_devices::LinkSession;
 using test_devices::LittleEndian;
 using testing::ElementsAre;
 
-const std::string kForm(32, '\0');
+const std::string kFormat(32, '\0');
 constexpr uint32_t kLoginAnswer = 11;
 
 // A client that is connected to a simulated device.
 struct ConnectedClient {
   explicit ConnectedClient(const vlnk_callbacks_t& callbacks = Client::Callbacks(),
                            LinkDevice::OnMessage onMessage = {})
-      : initialised(vlnk_init(&callbacks)), device(std::move(onMessage)) {
-    EXPECT_EQ(initialised, 0);
+      : initResult(vlnk_init(&callbacks)), device(std::move(onMessage)) {
+    EXPECT_EQ(initResult, 0);
     EXPECT_EQ(vlnk_connect(client.handle(), nullptr, "127.0.0.1", device.port()), 0);
   }
   ~ConnectedClient() { vlnk_exit(); }
@@ -45,7 +45,7 @@ struct ConnectedClient {
     return client.WaitForEvent("login 99");
   }
 
-  const int initialised;
+  const int initResult;
   LinkDevice device;
   Client client;
 };
@@ -53,36 +53,38 @@ struct ConnectedClient {
 // If the device could send a recording faster than the callback handles the frames, the client
 // would have to keep the rest of the recording in memory.
 TEST(LinkClient, MakesTheDeviceWaitForASlowPlaybackCallback) {
-  static std::latch goesOn(1);
+  static std::latch mayContinue(1);
   static std::promise<iot_link_t*> accepted;
   vlnk_callbacks_t callbacks = Client::Callbacks();
-  callbacks.on_replay_frame = [](auto...) { goesOn.wait(); };
+  callbacks.on_replay_frame = [](auto...) { mayContinue.wait(); };
   const iot_init_info_t info{.role = IOT_DEVICE, .sn = "MODEL_77"};
-  const iot_link_ops_t accepts{.on_connect = [](void*, iot_link_t* link, const iot_conn_info_t*,
-                                                int32_t,
-                                                const char*) { accepted.set_value(link); }};
+  const iot_link_ops_t deviceCallbacks{.on_connect = [](void*, iot_link_t* link,
+                                                        const iot_conn_info_t*, int32_t,
+                                                        const char*) { accepted.set_value(link); }};
   const uint16_t port = test_devices::FindFreePort();
-  iot_t* device = IOT_Init(nullptr, port, &info, &accepts);
+  iot_t* device = IOT_Init(nullptr, port, &info, &deviceCallbacks);
   IOT_GetLinkHdrSize();
   vlnk_init(&callbacks);
   const Client client;
   ASSERT_EQ(vlnk_connect(client.handle(), nullptr, "127.0.0.1", port), 0);
   iot_link_t* const link = accepted.get_future().get();
 
-  constexpr size_t kMuch = 100 << 20;
-  const std::string frame = LinkSession::MakeFrame(1, {1, std::string(900'000, 'd'), 0}, 0, kForm);
+  constexpr size_t kRecordingSize = 100 << 20;
+  const std::string frame =
+      LinkSession::MakeFrame(1, {1, std::string(900'000, 'd'), 0}, 0, kFormat);
   size_t sent = 0;
-  for (auto last = base::Clock::now(); sent < kMuch && base::Clock::now() < last + 1s;) {
+  for (auto lastSendTime = base::Clock::now();
+       sent < kRecordingSize && base::Clock::now() < lastSendTime + 1s;) {
     std::string message = std::string(32, '\0') + frame;
     if (IOT_LINK_Send(link, message.data() + 32, frame.size(), 0) > 0) {
       sent += frame.size();
-      last = base::Clock::now();
+      lastSendTime = base::Clock::now();
     } else {
       std::this_thread::sleep_for(1ms);
     }
   }
-  EXPECT_LT(sent, kMuch / 2);
-  goesOn.count_down();
+  EXPECT_LT(sent, kRecordingSize / 2);
+  mayContinue.count_down();
   vlnk_exit();
   IOT_Deinit(&device);
 }
@@ -98,7 +100,8 @@ TEST(LinkClient, DropsNoRecordedFrames) {
   // This is more data than the client keeps in memory. The frames are sent in several messages,
   // because links over UDP don't accept such long messages.
   constexpr int kFrames = 80;
-  const std::string frame = LinkSession::MakeFrame(1, {1, std::string(900'000, 'd'), 0}, 0, kForm);
+  const std::string frame =
+      LinkSession::MakeFrame(1, {1, std::string(900'000, 'd'), 0}, 0, kFormat);
   for (const int linkType : {0, 1}) {
     SCOPED_TRACE(linkType);
     base::Settings settings;
@@ -118,8 +121,8 @@ TEST(LinkClient, DropsNoRecordedFrames) {
 
 TEST(LinkClient, ReadsAllFramesAndRepliesOfAMessage) {
   ConnectedClient connected;
-  connected.Send(LinkSession::MakeFrame(0, {1, "first", 0}, 3, kForm) +
-                 LinkSession::MakeFrame(0, {1, "second", 0}, 3, kForm));
+  connected.Send(LinkSession::MakeFrame(0, {1, "first", 0}, 3, kFormat) +
+                 LinkSession::MakeFrame(0, {1, "second", 0}, 3, kFormat));
   connected.Send(LinkSession::MakeReply(kLoginAnswer, 9, 1) +
                  LinkSession::MakeReply(kLoginAnswer, 9, 2));
   ASSERT_TRUE(connected.WaitUntilAllReceived());
@@ -134,15 +137,15 @@ TEST(LinkClient, ReadsAllFramesAndRepliesOfAMessage) {
 TEST(LinkClient, ReturnsPagesOfAtMostAHundredRecords) {
   constexpr uint32_t kRecords = 250;
   ConnectedClient connected(Client::Callbacks(), [](LinkClient& link, std::string_view message) {
-    const uint32_t from = test_devices::ReadLittle32(message, 24 + 44);
+    const uint32_t first = test_devices::ReadLittle32(message, 24 + 44);
     std::string records;
-    for (uint32_t i = from; i < kRecords; ++i) {
+    for (uint32_t i = first; i < kRecords; ++i) {
       records += LittleEndian(0) + LittleEndian(1) + LittleEndian(i) + LittleEndian(i + 1) +
                  LittleEndian(0);
     }
     link.Send(LinkSession::MakeReply(41, test_devices::ReadLittle32(message, 8), 0,
-                                     std::string(40, '\0') + LittleEndian(from) +
-                                         LittleEndian(kRecords - from) + LittleEndian(kRecords)) +
+                                     std::string(40, '\0') + LittleEndian(first) +
+                                         LittleEndian(kRecords - first) + LittleEndian(kRecords)) +
               records);
   });
   const uint8_t channel = 0;
@@ -161,22 +164,24 @@ TEST(LinkClient, ReturnsPagesOfAtMostAHundredRecords) {
 TEST(LinkClient, SurvivesDamagedMessages) {
   ConnectedClient connected;
   std::mt19937 random(1);
-  const auto below = [&](size_t limit) { return random() % limit; };
-  constexpr uint32_t kAnswers[] = {11,  21,  31,  41,  51,  61,  81, 91,
-                                   101, 111, 121, 131, 141, 151, 161};
+  const auto randomBelow = [&](size_t limit) { return random() % limit; };
+  constexpr uint32_t kReplyCommands[] = {11,  21,  31,  41,  51,  61,  81, 91,
+                                         101, 111, 121, 131, 141, 151, 161};
   for (int i = 0; i < 20'000; ++i) {
-    std::string payload(below(80), '\0');
-    for (char& byte : payload) byte = static_cast<char>(below(4) ? 0 : random());
+    std::string payload(randomBelow(80), '\0');
+    for (char& byte : payload) byte = static_cast<char>(randomBelow(4) ? 0 : random());
     std::string message =
-        below(2) ? LinkSession::MakeReply(kAnswers[below(std::size(kAnswers))], 1, 0, payload)
-                 : LinkSession::MakeFrame(below(3), {static_cast<int>(below(3)), payload, 0},
-                                          below(130), kForm);
-    if (message.starts_with("MARF") && below(2)) {
+        randomBelow(2)
+            ? LinkSession::MakeReply(kReplyCommands[randomBelow(std::size(kReplyCommands))], 1, 0,
+                                     payload)
+            : LinkSession::MakeFrame(randomBelow(3), {static_cast<int>(randomBelow(3)), payload, 0},
+                                     randomBelow(130), kFormat);
+    if (message.starts_with("MARF") && randomBelow(2)) {
       message = LinkSession::MakeNumberedFrame(static_cast<uint32_t>(i), message);
     }
-    if (below(2)) message[below(message.size())] = static_cast<char>(random());
-    if (below(4) == 0) message.resize(below(message.size()));
-    connected.Send(message + std::string(below(3), 'x'));
+    if (randomBelow(2)) message[randomBelow(message.size())] = static_cast<char>(random());
+    if (randomBelow(4) == 0) message.resize(randomBelow(message.size()));
+    connected.Send(message + std::string(randomBelow(3), 'x'));
   }
   EXPECT_TRUE(connected.WaitUntilAllReceived());
 }
@@ -188,9 +193,9 @@ TEST(LinkClient, ClosesAllSessionsAtTheSameTime) {
   settings.linkType = 1;
   base::SetSettings(settings);
   ConnectedClient connected;
-  Client others[4];
-  for (const Client& each : others) {
-    EXPECT_EQ(vlnk_connect(each.handle(), nullptr, "127.0.0.1", connected.device.port()), 0);
+  Client otherClients[4];
+  for (const Client& client : otherClients) {
+    EXPECT_EQ(vlnk_connect(client.handle(), nullptr, "127.0.0.1", connected.device.port()), 0);
   }
   connected.device.LoseEveryNthDatagram(1);
   const auto start = base::Clock::now();

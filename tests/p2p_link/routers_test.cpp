@@ -12,11 +12,11 @@
 
 namespace {
 
-void ExpectVideo(const char* way) {
-  const char* const internet = "203.0.113.1";
-  const LinkCloud cloud({.host = internet});
+void ExpectVideo(const char* linkType) {
+  const char* const serverHost = "203.0.113.1";
+  const LinkCloud cloud({.host = serverHost});
   base::Settings settings;
-  settings.linkGatewayHost = internet;
+  settings.linkGatewayHost = serverHost;
   settings.linkGatewayPort = cloud.gatewayPort();
   base::SetSettings(settings);
   std::optional<IotCamera> device;
@@ -31,7 +31,7 @@ void ExpectVideo(const char* way) {
   {
     Client client;
     EXPECT_EQ(vlnk_connect(client.handle(), "12345678", nullptr, 0), 0);
-    EXPECT_TRUE(client.WaitForEvent(std::string("connect ") + way));
+    EXPECT_TRUE(client.WaitForEvent(std::string("connect ") + linkType));
     EXPECT_EQ(vlnk_login(client.handle(), "admin", "pw"), 0);
     EXPECT_EQ(vlnk_open_stream(client.handle(), 0, 0), 0);
     EXPECT_GE(client.WaitForFrames(10).size(), 10u);

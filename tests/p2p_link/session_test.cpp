@@ -112,13 +112,13 @@ TEST_F(Vlnk, ConnectsWithAToken) {
   };
   EXPECT_EQ(connect("0&a+b&" + password + "&"), 0);
   EXPECT_EQ(connect("0&a%20b&wrong&more"), 2);
-  EXPECT_EQ(connect("0&a+b&" + password), -1) << "not ended";
+  EXPECT_EQ(connect("0&a+b&" + password), -1) << "the last separator is missing";
   EXPECT_EQ(connect("0&a+b&" + password + "p&"), -1) << "too long";
 }
 
 TEST_F(Vlnk, ReceivesLiveVideoAndSound) {
-  for (const bool numbered : {false, true}) {
-    LinkCamera camera({.liveSpeed = 4}, numbered);
+  for (const bool numbersFrames : {false, true}) {
+    LinkCamera camera({.liveSpeed = 4}, numbersFrames);
     camera.SetFaults({.chunks = {.size = 1000}});
     Client client;
     ASSERT_EQ(Connect(client, camera.port()), 0);
@@ -176,10 +176,10 @@ TEST_F(Vlnk, ReceivesInformationAboutTheDevice) {
   LinkCamera camera;
   Client client;
   Connect(client, camera.port());
-  const std::string form(32, 'x');
-  camera.Send(LinkSession::MakeFrame(0, {7, "unknown type", 0}, 3, form));
-  camera.Send(LinkSession::MakeFrame(9, {1, "unknown kind", 0}, 3, form));
-  camera.Send(LinkSession::MakeFrame(0, {15, "lens", 0}, 3, form));
+  const std::string format(32, 'x');
+  camera.Send(LinkSession::MakeFrame(0, {7, "unknown type", 0}, 3, format));
+  camera.Send(LinkSession::MakeFrame(9, {1, "unknown kind", 0}, 3, format));
+  camera.Send(LinkSession::MakeFrame(0, {15, "lens", 0}, 3, format));
   const LinkFrame frame = client.WaitForFrames(1).at(0);
   EXPECT_EQ(frame.data, "lens");
   EXPECT_EQ(frame.channel, 3);
@@ -266,7 +266,7 @@ TEST_F(Vlnk, RejectsChannelNumbersAbove127) {
   const Client client;
   Connect(client, camera.port());
   std::vector<uint8_t> channels(128);
-  const auto isTaken = [&](uint32_t count) {
+  const auto isAccepted = [&](uint32_t count) {
     replay_search_context_t* search =
         vlnk_rec_find_file_start(client.handle(), count, channels.data(), 0, 1, 1);
     replay_play_context_t* playback =
@@ -276,10 +276,10 @@ TEST_F(Vlnk, RejectsChannelNumbersAbove127) {
     EXPECT_EQ(search != nullptr, playback != nullptr);
     return search != nullptr;
   };
-  EXPECT_TRUE(isTaken(127));
-  EXPECT_FALSE(isTaken(128));
+  EXPECT_TRUE(isAccepted(127));
+  EXPECT_FALSE(isAccepted(128));
   channels[0] = 128;
-  EXPECT_FALSE(isTaken(1));
+  EXPECT_FALSE(isAccepted(1));
 }
 
 TEST_F(Vlnk, PlaysARecording) {
@@ -334,18 +334,19 @@ TEST_F(Vlnk, LogsInWithASignature) {
 }
 
 TEST_F(Vlnk, SendsSetupRequestsOfAnyLength) {
-  const auto ask = [&](const std::string& question, const std::string& answer) {
+  const auto sendSetupRequest = [&](const std::string& request, const std::string& answer) {
     const LinkCamera camera({.dataAnswer = answer});
     const Client client;
     Connect(client, camera.port());
-    EXPECT_EQ(vlnk_remote_setup(client.handle(), question.data(), question.size()), 0);
+    EXPECT_EQ(vlnk_remote_setup(client.handle(), request.data(), request.size()), 0);
     EXPECT_THAT(client.Events(), ElementsAre("connect IpTcp", "setup " + answer));
     return camera.GetRequests();
   };
-  const std::string longest(2047, 'x');
-  EXPECT_THAT(ask(longest, longest), ElementsAre("setup 80 " + longest));
-  EXPECT_THAT(ask(longest + "y", ""), ElementsAre("setup 150 " + longest + "y"));
-  EXPECT_THAT(ask("short", std::string(100'000, 'z')),
+  const std::string longestText(2047, 'x');
+  EXPECT_THAT(sendSetupRequest(longestText, longestText), ElementsAre("setup 80 " + longestText));
+  EXPECT_THAT(sendSetupRequest(longestText + "y", ""),
+              ElementsAre("setup 150 " + longestText + "y"));
+  EXPECT_THAT(sendSetupRequest("short", std::string(100'000, 'z')),
               ElementsAre("setup 80 short", "setup 150 short"));
 }
 
@@ -356,11 +357,11 @@ TEST_F(Vlnk, MovesTheCameraAndSendsDataAndVoice) {
   EXPECT_EQ(vlnk_ptz_ctrl(client.handle(), 1, 2, 3, 4), 0);
   EXPECT_EQ(vlnk_vcon_send(client.handle(), 6, "a\0b", 3), 0);
   EXPECT_EQ(vlnk_vop2p_call(client.handle(), 5), 0);
-  const auto say = [&](const char* codec) {
+  const auto sendVoice = [&](const char* codec) {
     return vlnk_vop2p_send(client.handle(), "hello", 5, 77, codec, 8000, 16, 1, 0.5F);
   };
-  EXPECT_EQ(say("G711A"), 0);
-  EXPECT_EQ(say("too long"), -1);
+  EXPECT_EQ(sendVoice("G711A"), 0);
+  EXPECT_EQ(sendVoice("too long"), -1);
   EXPECT_EQ(vlnk_vop2p_hangup(client.handle()), 0);
   EXPECT_TRUE(client.WaitForEvent("talk 0", 2));
   using namespace std::string_literals;
@@ -376,12 +377,12 @@ TEST_F(Vlnk, DropsIncompleteReplies) {
   LinkCamera camera;
   const Client client;
   Connect(client, camera.port());
-  const std::string much = "\xFF\xFF\xFF\x7F";
-  const std::string nothing(32, '\0');
-  camera.Send(LinkSession::MakeReply(81, 9, 0, much + "data"));
+  const std::string hugeSize = "\xFF\xFF\xFF\x7F";
+  const std::string zeros(32, '\0');
+  camera.Send(LinkSession::MakeReply(81, 9, 0, hugeSize + "data"));
   camera.Send(LinkSession::MakeReply(81, 9, 0, "x"));
-  camera.Send(LinkSession::MakeReply(151, 9, 0, nothing + much) + "data");
-  camera.Send(LinkSession::MakeReply(51, 9, 0, nothing + nothing.substr(0, 4) + much) + "data");
+  camera.Send(LinkSession::MakeReply(151, 9, 0, zeros + hugeSize) + "data");
+  camera.Send(LinkSession::MakeReply(51, 9, 0, zeros + zeros.substr(0, 4) + hugeSize) + "data");
   camera.Send(LinkSession::MakeReply(31, 9, 0, "x"));
   camera.Send(LinkSession::MakeReply(21, 9, 0, "cut off").substr(0, 26));
   camera.Send(LinkSession::MakeReply(11, 9, 5));
@@ -398,7 +399,7 @@ TEST_F(Vlnk, ReportsALostDeviceOnce) {
     auto login = std::async(std::launch::async, [&] { return LogIn(client); });
     ASSERT_TRUE(camera.WaitForRequest("login"));
     camera.DropLinks();
-    EXPECT_EQ(login.get(), -2) << "and not only after its time";
+    EXPECT_EQ(login.get(), -2) << "the login must not wait for its timeout";
   }
   EXPECT_TRUE(client.WaitForEvent("disconnect -11"));
   EXPECT_EQ(LogIn(client), -14);
@@ -408,26 +409,26 @@ TEST_F(Vlnk, ReportsALostDeviceOnce) {
 
 TEST_F(Vlnk, CanConnectAgainAfterALoss) {
   LinkCamera camera({.liveSpeed = 4});
-  std::atomic<bool> inEvent = false;
+  std::atomic<bool> connectsInCallback = false;
   int result = 0;
   Client client;
   client.onEvent = [&](const std::string& event) {
-    if (!inEvent || event != "disconnect -11") return;
+    if (!connectsInCallback || event != "disconnect -11") return;
     result = Connect(client, camera.port());
     EXPECT_EQ(LogIn(client), 0);
   };
   Connect(client, camera.port());
-  EXPECT_EQ(Connect(client, camera.port()), -13) << "it is connected";
+  EXPECT_EQ(Connect(client, camera.port()), -13) << "already connected";
   for (const int losses : {1, 2}) {
-    inEvent = losses == 2;
+    connectsInCallback = losses == 2;
     camera.DropLinks();
     ASSERT_TRUE(client.WaitForEvent("disconnect -11", losses));
-    if (!inEvent) result = Connect(client, camera.port());
+    if (!connectsInCallback) result = Connect(client, camera.port());
     EXPECT_EQ(result, 0);
     EXPECT_EQ(LogIn(client), 0);
     EXPECT_EQ(vlnk_open_stream(client.handle(), 0, 0), 0);
-    const size_t before = client.WaitForFrames(0).size();
-    EXPECT_GT(client.WaitForFrames(before + 10).size(), before);
+    const size_t frameCount = client.WaitForFrames(0).size();
+    EXPECT_GT(client.WaitForFrames(frameCount + 10).size(), frameCount);
   }
 }
 
@@ -442,30 +443,31 @@ TEST_F(Vlnk, CloseEndsALoginOrConnectOnAnotherThread) {
   EXPECT_EQ(login.get(), -1);
   EXPECT_THAT(client.Events(), ElementsAre("connect IpTcp", "disconnect -10"));
 
-  test_devices::BubbleCamera silent;
-  silent.SetFaults({.sendsNothing = true});
-  const Client connecting;
-  auto connect = std::async(std::launch::async, [&] { return Connect(connecting, silent.port()); });
-  ASSERT_TRUE(silent.WaitForLinks(1));
-  vlnk_close(connecting.handle());
+  test_devices::BubbleCamera silentDevice;
+  silentDevice.SetFaults({.sendsNothing = true});
+  const Client connectingClient;
+  auto connect = std::async(std::launch::async,
+                            [&] { return Connect(connectingClient, silentDevice.port()); });
+  ASSERT_TRUE(silentDevice.WaitForLinks(1));
+  vlnk_close(connectingClient.handle());
   EXPECT_EQ(connect.get(), -13);
-  EXPECT_THAT(connecting.Events(), IsEmpty());
+  EXPECT_THAT(connectingClient.Events(), IsEmpty());
 }
 
 TEST_F(Vlnk, CallbacksMayCloseTheirSession) {
   const LinkCamera camera;
   static auto& clients = *new std::list<Client>;  // never freed, because callbacks may still run
-  for (const std::string closing : {"connect", "login", "open"}) {
+  for (const std::string closingEvent : {"connect", "login", "open"}) {
     Client& client = clients.emplace_back();
-    client.onEvent = [&client, closing](const std::string& event) {
-      EXPECT_EQ(LogIn(client), -1) << "would wait for itself";
+    client.onEvent = [&client, closingEvent](const std::string& event) {
+      EXPECT_EQ(LogIn(client), -1) << "the login would wait for this callback";
       if (event.starts_with("login")) vlnk_open_stream(client.handle(), 0, 0);
-      if (event.starts_with(closing)) vlnk_close(client.handle());
+      if (event.starts_with(closingEvent)) vlnk_close(client.handle());
     };
     Connect(client, camera.port());
     LogIn(client);
-    EXPECT_TRUE(client.WaitForEvent("disconnect -10")) << closing;
-    EXPECT_TRUE(client.WaitForEvent(closing));
+    EXPECT_TRUE(client.WaitForEvent("disconnect -10")) << closingEvent;
+    EXPECT_TRUE(client.WaitForEvent(closingEvent));
   }
 }
 
@@ -504,21 +506,23 @@ TEST_F(Vlnk, CloseWaitsForALongCallback) {
 
 TEST_F(Vlnk, CloseWaitsForACallbackThatHasClosedTheSession) {
   const LinkCamera camera;
-  for (int way = 0; way < 4; ++way) {
-    SCOPED_TRACE(way);
+  for (int variant = 0; variant < 4; ++variant) {
+    SCOPED_TRACE(variant);
     vlnk_init(&Client::Callbacks());
     Client client;
-    const auto close = [&](bool all) { all ? vlnk_exit() : vlnk_close(client.handle()); };
+    const auto close = [&](bool closesAll) {
+      closesAll ? vlnk_exit() : vlnk_close(client.handle());
+    };
     LongCallback callback;
     client.onEvent = [&](const std::string& event) {
       if (event != "login 0") return;
-      close(way & 1);
+      close(variant & 1);
       callback.Run();
     };
     ASSERT_EQ(Connect(client, camera.port()), 0);
     vlnk_login_nonblock(client.handle(), "admin", "pw");
     callback.WaitUntilRunning();
-    close(way & 2);
+    close(variant & 2);
     callback.ExpectFinished();
   }
 }
@@ -527,8 +531,8 @@ TEST_F(Vlnk, CloseWaitsForACallbackThatHasClosedTheSession) {
 TEST_F(Vlnk, CallbacksMayCloseEachOthersSessions) {
   LinkCamera camera;
   std::latch bothAreLost(2);
-  static auto& all = *new std::list<std::array<Client, 2>>;  // never freed
-  auto& clients = all.emplace_back();
+  static auto& allClients = *new std::list<std::array<Client, 2>>;  // never freed
+  auto& clients = allClients.emplace_back();
   for (int i : {0, 1}) {
     clients[i].onEvent = [&, i](const std::string& event) {
       if (event != "disconnect -11") return;
@@ -568,7 +572,7 @@ TEST_F(Vlnk, ReportsTheBandwidthToTheDevice) {
   const std::string report = camera.GetRequests().at(0);
   const int bandwidth = std::atoi(report.c_str() + report.find(' '));
   EXPECT_GT(bandwidth, 0);
-  EXPECT_LT(bandwidth, 20'000) << "the mean of ten seconds";
+  EXPECT_LT(bandwidth, 20'000) << "the rate must be the mean of ten seconds";
 }
 
 }  // namespace

@@ -23,7 +23,7 @@ using testing::HasSubstr;
 
 namespace {
 
-std::string Ok(const std::string& body) {
+std::string MakeOkResponse(const std::string& body) {
   return "HTTP/1.1 200 OK\r\nContent-Length: " + std::to_string(body.size()) + "\r\n\r\n" + body;
 }
 
@@ -47,29 +47,29 @@ class Cloud : public testing::Test {
   std::string OnRequest(const std::string& request) {
     if (request.starts_with("GET /secure/nonce?r=")) {
       requests_.Add("nonce");
-      return Ok("{\"data\":{\"nonce\":\"aB1\",\"request_id\":\"id/7\"}}");
+      return MakeOkResponse("{\"data\":{\"nonce\":\"aB1\",\"request_id\":\"id/7\"}}");
     }
     // The client has to sign the request id in upper case, the secret, and the nonce in upper case.
-    if (request.starts_with("GET /secure/sts?sign=" + sign_ + "&request_id=id%2F7&r=")) {
-      if (refusedKeys_ > 0) {
-        --refusedKeys_;
+    if (request.starts_with("GET /secure/sts?sign=" + signature_ + "&request_id=id%2F7&r=")) {
+      if (keyRequestsToRefuse_ > 0) {
+        --keyRequestsToRefuse_;
         requests_.Add("refused");
-        return Ok("{\"error\":1}");
+        return MakeOkResponse("{\"error\":1}");
       }
       requests_.Add("keys");
-      const auto expire = static_cast<int64_t>(base::WallClockMs() / 1000) + lifetime_;
-      return Ok(
+      const auto expire = static_cast<int64_t>(base::WallClockMs() / 1000) + keyLifetimeSeconds_;
+      return MakeOkResponse(
           "{\"accessKeyId\":\"key\",\"accessKeySecret\":\"secret\",\"stsToken\":\"token\","
           "\"expire\":" +
           std::to_string(expire) + "}");
     }
     if (request.starts_with("POST /vlnk HTTP/1.1\r\n")) {
       requests_.Add(request);
-      return refusesRecords_ ? kForbidden : Ok("");
+      return refusesRecords_ ? kForbidden : MakeOkResponse("");
     }
     if (request.starts_with("POST /runlog/post?r=")) {
       requests_.Add(request);
-      return Ok(refusesFile_.exchange(false) ? "{\"error\":1}" : "{}");
+      return MakeOkResponse(refusesNextFile_.exchange(false) ? "{\"error\":1}" : "{}");
     }
     requests_.Add("unexpected " + request);
     return kForbidden;
@@ -79,11 +79,11 @@ class Cloud : public testing::Test {
     return requests_.WaitForRequest(request, count, std::chrono::seconds(20));
   }
 
-  std::atomic<int> refusedKeys_ = 0;
-  std::atomic<bool> refusesFile_ = false;
+  std::atomic<int> keyRequestsToRefuse_ = 0;
+  std::atomic<bool> refusesNextFile_ = false;
   std::atomic<bool> refusesRecords_ = false;
-  int lifetime_ = 3600;
-  std::string sign_ = [] {
+  int keyLifetimeSeconds_ = 3600;
+  std::string signature_ = [] {
     std::string text = base::Md5Hex("ID/70123456789AB1");
     for (char& c : text) c = static_cast<char>(std::tolower(c));
     return text;
@@ -99,7 +99,7 @@ TEST_F(Cloud, ReceivesSignedRecords) {
   log.QueueRecord({{"sid", "8"}});
   ASSERT_TRUE(WaitFor("POST", 2));
   const std::vector<std::string> requests = requests_.GetAll();
-  ASSERT_EQ(requests.size(), 4) << "the keys are good for both";
+  ASSERT_EQ(requests.size(), 4) << "both records must use the same keys";
 
   const std::string body = requests[2].substr(requests[2].find("\r\n\r\n") + 4);
   const auto signature = base::HmacSha256("secret", body);
@@ -110,7 +110,7 @@ TEST_F(Cloud, ReceivesSignedRecords) {
 }
 
 TEST_F(Cloud, IssuesNewKeysBeforeTheOldOnesExpire) {
-  lifetime_ = 200;
+  keyLifetimeSeconds_ = 200;
   CloudLog log;
   log.QueueRecord({});
   log.QueueRecord({});
@@ -119,12 +119,12 @@ TEST_F(Cloud, IssuesNewKeysBeforeTheOldOnesExpire) {
 }
 
 TEST_F(Cloud, ReceivesRecordsAfterAFailureOfTheGateway) {
-  refusedKeys_ = 1;
+  keyRequestsToRefuse_ = 1;
   vlnk_log_content_t* content = vlnk_log_content_create();
   vlnk_log_init(0, 0, 2, "me");
   EXPECT_EQ(vlnk_log_upload(7, content), 0);
   vlnk_log_deinit();
-  refusedKeys_ = 1000;
+  keyRequestsToRefuse_ = 1000;
   vlnk_log_init(0, 0, 2, "me");
   auto upload = std::async(std::launch::async, [&] { return vlnk_log_upload(7, content); });
   ASSERT_TRUE(WaitFor("refused", 2));
@@ -147,7 +147,7 @@ TEST_F(Cloud, ReceivesRecordsOfApplications) {
   vlnk_log_content_t* content = vlnk_log_content_create_from_json("{\"a\":\"b\",\"c\":3}");
   ASSERT_NE(content, nullptr);
   EXPECT_EQ(vlnk_log_content_add_value(content, "d", "\""), 0);
-  EXPECT_EQ(vlnk_log_upload(7, content), -1) << "not begun";
+  EXPECT_EQ(vlnk_log_upload(7, content), -1) << "before vlnk_log_init";
   EXPECT_EQ(vlnk_log_init(2, 0, 0, ""), -1);
   EXPECT_EQ(vlnk_log_init(0, 0, 3, ""), -1);
   EXPECT_EQ(vlnk_log_init(0, 0, 0, std::string(32, 'x').c_str()), -2);
@@ -179,8 +179,8 @@ TEST_F(Cloud, ReceivesLogFiles) {
   EXPECT_EQ(vlnk_log_file_create(0, nullptr, nullptr, "early"), nullptr);
   vlnk_log_init(0, 0, 0, "here");
   std::vector<std::string> lines;
-  const auto sink = [](vlnk_log_file_t*, uint32_t, const char* line, uint64_t, void* to) {
-    static_cast<std::vector<std::string>*>(to)->push_back(line);
+  const auto sink = [](vlnk_log_file_t*, uint32_t, const char* line, uint64_t, void* user) {
+    static_cast<std::vector<std::string>*>(user)->push_back(line);
   };
   vlnk_log_file_t* log = vlnk_log_file_create(0, sink, &lines, "test");
   EXPECT_EQ(vlnk_log_file_log(log, 7, 3, "tag", "%s", "one"), 0);
@@ -189,20 +189,20 @@ TEST_F(Cloud, ReceivesLogFiles) {
   EXPECT_THAT(lines[0],
               testing::MatchesRegex("\\[[0-9][0-9]/[A-Z][a-z]+/20[0-9:]+\\] \\[7\\] "
                                     "\\[vlnk\\] \\[test\\] \\[error\\] \"tag\" \"one\"\r\n"));
-  refusesFile_ = true;
+  refusesNextFile_ = true;
   EXPECT_EQ(vlnk_log_file_lock_buffer(log, nullptr, nullptr), 0);
-  EXPECT_EQ(vlnk_log_file_post(log), 0) << "while somebody reads it";
+  EXPECT_EQ(vlnk_log_file_post(log), 0) << "while the buffer is locked";
   EXPECT_EQ(vlnk_log_file_unlock_buffer(log), 0);
   EXPECT_EQ(vlnk_log_file_close(log), 0);
   EXPECT_EQ(vlnk_log_file_post(log), -2);
-  ASSERT_TRUE(WaitFor("POST", 2)) << "it is sent again";
+  ASSERT_TRUE(WaitFor("POST", 2)) << "the refused file must be sent again";
   vlnk_log_deinit();
   EXPECT_EQ(vlnk_log_file_post(log), -1);
   const std::string request = requests_.GetAll().back();
   const std::string text = lines[0] + lines[1];
   EXPECT_THAT(request, HasSubstr("name=\"logfile\"; filename=\"vlnk_here_20"));
   EXPECT_THAT(request, HasSubstr("\r\n\r\n" + text));
-  EXPECT_THAT(request, HasSubstr("name=\"sign\"\r\n\r\n" + sign_));
+  EXPECT_THAT(request, HasSubstr("name=\"sign\"\r\n\r\n" + signature_));
   EXPECT_THAT(request, HasSubstr("name=\"request_id\"\r\n\r\nid/7"));
   EXPECT_THAT(request, HasSubstr("name=\"md5\"\r\n\r\n" + base::Md5Hex(text)));
 }
@@ -210,21 +210,21 @@ TEST_F(Cloud, ReceivesLogFiles) {
 TEST(LogFile, RejectsLinesWhileItIsFullOrLocked) {
   vlnk_log_init(0, 0, 1, "here");
   vlnk_log_file_t* log = vlnk_log_file_create(100, nullptr, nullptr, "small");
-  const auto write = [&] { return vlnk_log_file_log(log, 1, 1, "tag", "%s", ""); };
-  EXPECT_EQ(write(), 0);
-  EXPECT_EQ(write(), -4);
+  const auto writeLine = [&] { return vlnk_log_file_log(log, 1, 1, "tag", "%s", ""); };
+  EXPECT_EQ(writeLine(), 0);
+  EXPECT_EQ(writeLine(), -4);
   const char* text = nullptr;
   uint64_t length = 0;
   EXPECT_EQ(vlnk_log_file_lock_buffer(log, &text, &length), 0);
   EXPECT_EQ(std::string(text).size(), length);
   EXPECT_THAT(text, HasSubstr("[1] [client] [small] [info] \"tag\" \"\"\r\n"));
-  EXPECT_EQ(write(), -3);
+  EXPECT_EQ(writeLine(), -3);
   EXPECT_EQ(vlnk_log_file_lock_buffer(log, &text, &length), -3);
   EXPECT_EQ(text, nullptr);
   EXPECT_EQ(vlnk_log_file_close(log), -3);
   EXPECT_EQ(vlnk_log_file_unlock_buffer(log), 0);
   EXPECT_EQ(vlnk_log_file_clean_buffer(log), 0);
-  EXPECT_EQ(write(), 0);
+  EXPECT_EQ(writeLine(), 0);
   vlnk_log_deinit();
 }
 
@@ -232,14 +232,14 @@ TEST(LogFile, CloseWaitsForTheSink) {
   const auto sink = [](vlnk_log_file_t*, uint32_t, const char*, uint64_t, void* callback) {
     static_cast<LongCallback*>(callback)->Run();
   };
-  for (const bool endsAll : {false, true}) {
+  for (const bool closesAll : {false, true}) {
     LongCallback callback;
     vlnk_log_init(0, 0, 1, "here");
     vlnk_log_file_t* log = vlnk_log_file_create(0, sink, &callback, "slow");
     const auto write =
         std::async(std::launch::async, [&] { vlnk_log_file_log(log, 1, 1, "tag", "text"); });
     callback.WaitUntilRunning();
-    endsAll ? vlnk_log_deinit() : void(vlnk_log_file_close(log));
+    closesAll ? vlnk_log_deinit() : void(vlnk_log_file_close(log));
     callback.ExpectFinished();
     write.wait();
     vlnk_log_deinit();
@@ -250,7 +250,8 @@ TEST(CloudLogRecord, IsReadFromJson) {
   using Record = CloudLog::Record;
   EXPECT_EQ(CloudLog::ParseRecord("{\"a\":\"b\",\"c\":3,\"d\":2.5,\"e\":true,\"f\":null}"),
             (Record{{"a", "b"}, {"c", "3"}, {"d", "2.500000"}, {"e", "true"}, {"f", "null"}}));
-  for (const char* wrong : {"", "[]", "{\"a\":{}}"}) EXPECT_FALSE(CloudLog::ParseRecord(wrong));
+  for (const char* invalidJson : {"", "[]", "{\"a\":{}}"})
+    EXPECT_FALSE(CloudLog::ParseRecord(invalidJson));
 }
 
 // The connect fails, because no server knows the device.

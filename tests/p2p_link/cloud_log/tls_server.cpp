@@ -25,14 +25,14 @@ void Check(int result) {
 // Encodes the host names in the format of certificates. Every name must be shorter than 128 bytes,
 // and so must the complete list.
 std::string EncodeHostNames(const std::vector<std::string>& names) {
-  const auto element = [](char tag, const std::string& text) {
+  const auto encodeElement = [](char tag, const std::string& text) {
     return std::string{tag, static_cast<char>(text.size())} + text;
   };
   constexpr char kDnsName = '\x82';
   constexpr char kSequence = '\x30';
-  std::string list = element(kDnsName, "localhost");
-  for (const std::string& name : names) list += element(kDnsName, name + ".localhost");
-  return element(kSequence, list);
+  std::string list = encodeElement(kDnsName, "localhost");
+  for (const std::string& name : names) list += encodeElement(kDnsName, name + ".localhost");
+  return encodeElement(kSequence, list);
 }
 
 }  // namespace
@@ -107,11 +107,12 @@ std::string ReadRequest(mbedtls_ssl_context& tls) {
   std::string request;
   char chunk[4096];
   while (true) {
-    const size_t head = request.find("\r\n\r\n");
-    if (head != request.npos) {
-      const size_t field = request.find("Content-Length: ");
-      const size_t body = field < head ? std::stoul(request.substr(field + 16)) : 0;
-      if (request.size() >= head + 4 + body) return request;
+    const size_t headEnd = request.find("\r\n\r\n");
+    if (headEnd != request.npos) {
+      const size_t lengthField = request.find("Content-Length: ");
+      const size_t bodySize =
+          lengthField < headEnd ? std::stoul(request.substr(lengthField + 16)) : 0;
+      if (request.size() >= headEnd + 4 + bodySize) return request;
     }
     const int size = mbedtls_ssl_read(&tls, reinterpret_cast<uint8_t*>(chunk), sizeof chunk);
     if (size <= 0) return "";
@@ -134,8 +135,8 @@ void HandleConnection(int socket, const mbedtls_ssl_config& config,
     mbedtls_ssl_set_bio(&tls, &net, SendWithoutSignal, mbedtls_net_recv, nullptr);
     const std::string request = mbedtls_ssl_handshake(&tls) == 0 ? ReadRequest(tls) : "";
     if (!request.empty()) {
-      const std::string text = handler(request);
-      mbedtls_ssl_write(&tls, reinterpret_cast<const uint8_t*>(text.data()), text.size());
+      const std::string response = handler(request);
+      mbedtls_ssl_write(&tls, reinterpret_cast<const uint8_t*>(response.data()), response.size());
       mbedtls_ssl_close_notify(&tls);
     }
   }
@@ -174,8 +175,8 @@ void TlsServer::RunServer() {
   while (!stop_) {
     if (!base::WaitUntilReadable(listener_.fd(), std::chrono::milliseconds(20))) continue;
     const base::Socket peer(accept4(listener_.fd(), nullptr, nullptr, SOCK_CLOEXEC));
-    const timeval limit{.tv_sec = 20};
-    setsockopt(peer.fd(), SOL_SOCKET, SO_RCVTIMEO, &limit, sizeof limit);
+    const timeval timeout{.tv_sec = 20};
+    setsockopt(peer.fd(), SOL_SOCKET, SO_RCVTIMEO, &timeout, sizeof timeout);
     if (peer) test_devices::HandleConnection(peer.fd(), identity_->config, handler_);
   }
 }

@@ -30,14 +30,15 @@ struct Entry {
 
 std::vector<Entry> ReadExchange() {
   std::ifstream file("tests/p2p_link/link/kcp_exchange.bin", std::ios::binary);
-  const std::string all((std::istreambuf_iterator<char>(file)), {});
-  const auto number = [&](size_t at) {
-    return base::ReadLittleEndian32(reinterpret_cast<const uint8_t*>(&all[at]));
+  const std::string content((std::istreambuf_iterator<char>(file)), {});
+  const auto readNumber = [&](size_t at) {
+    return base::ReadLittleEndian32(reinterpret_cast<const uint8_t*>(&content[at]));
   };
   std::vector<Entry> entries;
-  for (size_t at = 0; at + 9 <= all.size(); at += 9 + number(at + 5)) {
-    entries.push_back({static_cast<Entry::Kind>(all[at]), base::milliseconds(number(at + 1)),
-                       all.substr(at + 9, number(at + 5))});
+  for (size_t at = 0; at + 9 <= content.size(); at += 9 + readNumber(at + 5)) {
+    entries.push_back({static_cast<Entry::Kind>(content[at]),
+                       base::milliseconds(readNumber(at + 1)),
+                       content.substr(at + 9, readNumber(at + 5))});
   }
   return entries;
 }
@@ -46,16 +47,16 @@ std::vector<Entry> ReadExchange() {
 // the conversation id, the number of fragments that follow, and the data.
 void AddFragments(std::string_view datagram, std::map<uint32_t, std::string>& fragments) {
   constexpr char kData = 81;
-  const auto number = [&](size_t at) {
+  const auto readNumber = [&](size_t at) {
     return base::ReadLittleEndian32(reinterpret_cast<const uint8_t*>(&datagram[at]));
   };
   while (datagram.size() >= Arq::kHeaderSize) {
-    const size_t end = Arq::kHeaderSize + number(20);
+    const size_t segmentSize = Arq::kHeaderSize + readNumber(20);
     if (datagram[4] == kData) {
-      fragments[number(12)] = std::string(datagram.substr(0, 4)) + datagram[5] +
-                              std::string(datagram.substr(Arq::kHeaderSize, number(20)));
+      fragments[readNumber(12)] = std::string(datagram.substr(0, 4)) + datagram[5] +
+                                  std::string(datagram.substr(Arq::kHeaderSize, readNumber(20)));
     }
-    datagram.remove_prefix(end);
+    datagram.remove_prefix(segmentSize);
   }
 }
 
@@ -83,10 +84,11 @@ TEST(Arq, ExchangesMessagesWithAnotherKcpImplementation) {
     arq.SendDueDatagrams(now);
     while (const auto message = arq.TakeNextMessage()) {
       sizes.push_back(message->size());
-      constexpr size_t kHead = 32;
-      if (message->size() < kHead) continue;  // the answer to the open request
+      constexpr size_t kPacketHeaderSize = 32;
+      if (message->size() < kPacketHeaderSize) continue;  // the answer to the open request
       const std::string_view text(reinterpret_cast<const char*>(message->data()), message->size());
-      EXPECT_TRUE(text.substr(kHead) == Pattern(message->size() - kHead)) << message->size();
+      EXPECT_TRUE(text.substr(kPacketHeaderSize) == Pattern(message->size() - kPacketHeaderSize))
+          << message->size();
     }
   }
   EXPECT_THAT(sizes, ElementsAre(16, 33, 446, 447, 5'032, 10'240, 113'730));
@@ -124,25 +126,25 @@ TEST(Arq, LimitsMemoryWhenThePeerIgnoresTheWindow) {
 // wait up to 100 ms in a queue. If the queue is full, they are lost.
 class NetworkPath {
  public:
-  explicit NetworkPath(double bytesPerMs, double loss = 0)
-      : bytesPerMs_(bytesPerMs), isLost_(loss) {}
+  explicit NetworkPath(double bytesPerMs, double lossRate = 0)
+      : bytesPerMs_(bytesPerMs), isLost_(lossRate) {}
 
   void Send(std::string_view bytes, Time now) {
-    constexpr auto kRoom = 100ms;
-    sent += bytes.size();
+    constexpr auto kMaxQueueTime = 100ms;
+    sentBytes += bytes.size();
     if (isLost_(random_)) return;
-    free_ = std::max(free_, now);
-    if (free_ > now + kRoom) return;
-    free_ += std::chrono::nanoseconds(std::lround(1e6 * bytes.size() / bytesPerMs_));
-    datagrams_.push_back({free_ + 25ms, std::string(bytes)});
+    freeTime_ = std::max(freeTime_, now);
+    if (freeTime_ > now + kMaxQueueTime) return;
+    freeTime_ += std::chrono::nanoseconds(std::lround(1e6 * bytes.size() / bytesPerMs_));
+    datagrams_.push_back({freeTime_ + 25ms, std::string(bytes)});
   }
-  void Deliver(Arq& to, Time now) {
+  void Deliver(Arq& receiver, Time now) {
     for (; !datagrams_.empty() && datagrams_.front().arrival <= now; datagrams_.pop_front()) {
-      to.ReceiveDatagram(base::AsBytes(datagrams_.front().bytes), now);
+      receiver.ReceiveDatagram(base::AsBytes(datagrams_.front().bytes), now);
     }
   }
 
-  size_t sent = 0;
+  size_t sentBytes = 0;
 
  private:
   struct Datagram {
@@ -152,7 +154,7 @@ class NetworkPath {
   const double bytesPerMs_;
   std::bernoulli_distribution isLost_;
   std::minstd_rand random_;
-  Time free_{};
+  Time freeTime_{};
   std::deque<Datagram> datagrams_;
 };
 
@@ -162,7 +164,7 @@ TEST(Arq, ValidatesPeersInTimeDespitePacketLoss) {
   Time now = Time() + 1h;
   NetworkPath pathToClient(1'000, 0.2);
   NetworkPath pathToDevice(1'000, 0.2);
-  int late = 0;
+  int lateLinks = 0;
   for (uint32_t key = 1; key <= 200; ++key) {
     Arq device(
         key, [&](std::string_view bytes) { pathToClient.Send(bytes, now); }, 5120);
@@ -184,28 +186,28 @@ TEST(Arq, ValidatesPeersInTimeDespitePacketLoss) {
       device.SendDueDatagrams(now);
       client.SendDueDatagrams(now);
     }
-    late += !hasReceivedLink;
+    lateLinks += !hasReceivedLink;
   }
-  EXPECT_LE(late, 2);
+  EXPECT_LE(lateLinks, 2);
 }
 
 // Uses at least 80 % of the bandwidth, and repeats only few fragments. The test runs in virtual
 // time.
 TEST(Arq, UsesTheAvailableBandwidth) {
-  constexpr size_t kMostFlying = 5120;
+  constexpr size_t kMaxInFlight = 5120;
   for (const double bytesPerMs : {200.0, 1'000.0, 30'000.0}) {
     SCOPED_TRACE(bytesPerMs);
     Time now = Time() + 2'147'480s;  // the time in milliseconds exceeds 2^31 during the test
     NetworkPath pathToClient(bytesPerMs);
     NetworkPath pathToDevice(bytesPerMs);
     Arq device(
-        5, [&](std::string_view bytes) { pathToClient.Send(bytes, now); }, kMostFlying);
+        5, [&](std::string_view bytes) { pathToClient.Send(bytes, now); }, kMaxInFlight);
     Arq client(
-        5, [&](std::string_view bytes) { pathToDevice.Send(bytes, now); }, kMostFlying);
+        5, [&](std::string_view bytes) { pathToDevice.Send(bytes, now); }, kMaxInFlight);
     const std::string picture(113'000, 'p');
     double received = 0;
     for (const Time end = now + 10s; now < end; now += 1ms) {
-      if (device.queuedFragments() < kMostFlying) device.Send(base::AsBytes(picture));
+      if (device.queuedFragments() < kMaxInFlight) device.Send(base::AsBytes(picture));
       pathToClient.Deliver(client, now);
       pathToDevice.Deliver(device, now);
       while (const auto message = client.TakeNextMessage()) received += message->size();
@@ -213,7 +215,7 @@ TEST(Arq, UsesTheAvailableBandwidth) {
       client.SendDueDatagrams(now);
     }
     EXPECT_GT(received, 0.8 * 10'000 * bytesPerMs);
-    EXPECT_LT(pathToClient.sent, 1.6 * received);
+    EXPECT_LT(pathToClient.sentBytes, 1.6 * received);
   }
 }
 

@@ -41,8 +41,8 @@ class Gateway {
   }
 
  private:
-  struct Http final : test_devices::Session {
-    Http(test_devices::Link& link, const std::string& body) : Session(link), body(body) {}
+  struct HttpSession final : test_devices::Session {
+    HttpSession(test_devices::Link& link, const std::string& body) : Session(link), body(body) {}
     size_t ConsumeMessage(std::string_view received) override {
       if (!received.ends_with("\r\n\r\n")) return 0;
       link_.Send("HTTP/1.1 200 OK\r\nContent-Length: " + std::to_string(body.size()) + "\r\n\r\n",
@@ -54,7 +54,7 @@ class Gateway {
 
   const std::string body_;
   test_devices::TcpServer server_{
-      0, [this](test_devices::Link& link) { return std::make_unique<Http>(link, body_); }};
+      0, [this](test_devices::Link& link) { return std::make_unique<HttpSession>(link, body_); }};
 };
 
 TEST(LinkChannel, DoesNotMixLongMessagesOfTwoThreads) {
@@ -62,25 +62,25 @@ TEST(LinkChannel, DoesNotMixLongMessagesOfTwoThreads) {
   constexpr size_t kParts = 20;  // parts of each message
   base::SetSettings({});
   std::string received;  // the first byte of each part
-  std::promise<void> all;
-  LinkDevice device([&](LinkClient&, std::string_view piece) {
-    received += piece[0];
-    if (received.size() == kMessages * kParts) all.set_value();
+  std::promise<void> allReceived;
+  LinkDevice device([&](LinkClient&, std::string_view part) {
+    received += part[0];
+    if (received.size() == kMessages * kParts) allReceived.set_value();
   });
   IgnoringSink sink;
   const auto link = p2p_link::CreateClientLink(sink);
   ASSERT_EQ(link->Connect("", "127.0.0.1", device.port(), 5s), 0);
-  const auto send = [&](char letter) {
+  const auto sendMessages = [&](char letter) {
     const std::string message(200'000, letter);
     for (size_t i = 0; i < kMessages / 2; ++i) link->Send(base::AsBytes(message), false);
   };
-  auto other = std::async(std::launch::async, send, 'a');
-  send('b');
-  ASSERT_EQ(all.get_future().wait_for(20s), std::future_status::ready);
+  auto otherThread = std::async(std::launch::async, sendMessages, 'a');
+  sendMessages('b');
+  ASSERT_EQ(allReceived.get_future().wait_for(20s), std::future_status::ready);
   int mixed = 0;
   for (size_t i = 0; i < kMessages; ++i) {
-    const std::string pieces = received.substr(i * kParts, kParts);
-    mixed += pieces.find_first_not_of(pieces[0]) != pieces.npos;
+    const std::string parts = received.substr(i * kParts, kParts);
+    mixed += parts.find_first_not_of(parts[0]) != parts.npos;
   }
   EXPECT_EQ(mixed, 0);
 }
@@ -98,13 +98,13 @@ TEST(LinkChannel, ReturnsAsSoonAsTheGatewayHasResponded) {
 TEST(LinkChannel, IgnoresHostNamesInLanSearchAnswers) {
   base::SetSettings({});
   LinkDevice device({});
-  test_devices::UdpPeer anybody([port = std::to_string(device.port())](const std::string&) {
+  test_devices::UdpPeer searchResponder([port = std::to_string(device.port())](const std::string&) {
     return "{\"sn\":\"MODEL_77\",\"ip\":\"localhost\",\"udpport\":" + port +
            ",\"tcpport\":" + port + "}";
   });
   base::Settings settings;
   settings.lanBroadcast = "127.0.0.1";
-  settings.linkSearchPort = anybody.port();
+  settings.linkSearchPort = searchResponder.port();
   settings.linkType = 2;
   base::SetSettings(settings);
   IgnoringSink sink;

@@ -4,9 +4,9 @@
 
 namespace {
 
-class Conversation final : public p2p_link::Connection {
+class TestConnection final : public p2p_link::Connection {
  public:
-  Conversation() : Connection(kOpens, {}, 1, kMaxMessageToDevice) {}
+  TestConnection() : Connection(kOpens, {}, 1, kMaxMessageToDevice) {}
 
   void OnOpened() { SetState(State::kOpen); }
 
@@ -19,10 +19,10 @@ class Conversation final : public p2p_link::Connection {
 
 // One thread closes the connection while another thread reads the answer to the open request.
 TEST(Connection, StaysClosedWhenTheOpenAnswerArrivesLate) {
-  Conversation conversation;
-  conversation.CloseNow();
-  conversation.OnOpened();
-  EXPECT_TRUE(conversation.isClosed());
+  TestConnection connection;
+  connection.CloseNow();
+  connection.OnOpened();
+  EXPECT_TRUE(connection.isClosed());
 }
 
 }  // namespace

@@ -3,21 +3,21 @@
 #include <gtest/gtest.h>
 
 namespace {
-constexpr std::chrono::seconds kLimit{30};
+constexpr std::chrono::seconds kTimeout{30};
 }
 
 std::string LinkListener::WaitForMessage() {
   std::unique_lock lock(mutex_);
-  if (!changed_.wait_for(lock, kLimit, [this] { return taken_ < messages_.size(); })) {
+  if (!changed_.wait_for(lock, kTimeout, [this] { return nextMessage_ < messages_.size(); })) {
     ADD_FAILURE() << "no message";
     return {};
   }
-  return messages_[taken_++];
+  return messages_[nextMessage_++];
 }
 
 int LinkListener::WaitForClose() {
   std::unique_lock lock(mutex_);
-  if (!changed_.wait_for(lock, kLimit, [this] { return !closes_.empty(); })) {
+  if (!changed_.wait_for(lock, kTimeout, [this] { return !closes_.empty(); })) {
     ADD_FAILURE() << "not closed";
     return 0;
   }
@@ -27,7 +27,7 @@ int LinkListener::WaitForClose() {
 
 iot_bandwidth_stat_t LinkListener::WaitForTraffic(int32_t minReceived) {
   std::unique_lock lock(mutex_);
-  EXPECT_TRUE(changed_.wait_for(lock, kLimit, [&] { return traffic_.rx_total >= minReceived; }));
+  EXPECT_TRUE(changed_.wait_for(lock, kTimeout, [&] { return traffic_.rx_total >= minReceived; }));
   return traffic_;
 }
 

@@ -24,7 +24,7 @@ class LinkListener final : public p2p_link::LinkSink {
   std::condition_variable changed_;
   // Guarded by mutex_:
   std::vector<std::string> messages_;
-  size_t taken_ = 0;
+  size_t nextMessage_ = 0;
   std::vector<int> closes_;
   iot_bandwidth_stat_t traffic_{};
 };

@@ -48,10 +48,10 @@ class DirectLink : public testing::TestWithParam<int> {
   int Connect() { return link->Connect("", kLocalhost, device.port(), 5s); }
   bool Send(std::string_view message) { return link->Send(base::AsBytes(message), false); }
 
-  const LinkTypeSetting ways{GetParam()};
-  std::promise<std::string> pongs;
+  const LinkTypeSetting linkTypeSetting{GetParam()};
+  std::promise<std::string> pongPayload;
   LinkDevice device{Echo, [this](LinkClient&, uint32_t command, std::string_view payload) {
-                      if (command == kPong) pongs.set_value(std::string(payload));
+                      if (command == kPong) pongPayload.set_value(std::string(payload));
                     }};
   LinkListener listener;
   std::unique_ptr<p2p_link::Link> link = p2p_link::CreateClientLink(listener);
@@ -70,15 +70,15 @@ TEST_P(DirectLink, TransmitsMessagesOfAnySizeInBothDirections) {
   // Longer messages arrive at the device in several parts, because devices accept at most 10,240
   // bytes. Devices can send longer messages.
   ASSERT_TRUE(Send(Pattern(600'000)));
-  std::string back;
-  while (back.size() < 600'000) back += listener.WaitForMessage();
-  EXPECT_TRUE(back == Pattern(600'000));
+  std::string echo;
+  while (echo.size() < 600'000) echo += listener.WaitForMessage();
+  EXPECT_TRUE(echo == Pattern(600'000));
   device.ForEachLink([](LinkClient& client) { client.Send(Pattern(113'698)); });
   EXPECT_TRUE(listener.WaitForMessage() == Pattern(113'698));
 }
 
 TEST_P(DirectLink, ReportsBandwidthStatistics) {
-  const auto carry = [&](int size) {
+  const auto expectTraffic = [&](int size) {
     ASSERT_EQ(Connect(), 0);
     ASSERT_TRUE(Send(Pattern(size)));
     const iot_bandwidth_stat_t traffic = listener.WaitForTraffic(size);
@@ -88,17 +88,17 @@ TEST_P(DirectLink, ReportsBandwidthStatistics) {
     EXPECT_LE(traffic.rx_avg, size);
     EXPECT_LE(traffic.rx_min, traffic.rx_max);
   };
-  carry(100'000);
+  expectTraffic(100'000);
   device.DropConnections();
   listener.WaitForClose();
-  carry(200'000);
+  expectTraffic(200'000);
 }
 
 TEST_P(DirectLink, AnswersPings) {
   ASSERT_EQ(Connect(), 0);
   device.ForEachLink(
       [](LinkClient& client) { client.SendPacket(kPing, 41, std::string(96, '\0')); });
-  EXPECT_EQ(pongs.get_future().get(), test_devices::LittleEndian(42) + std::string(64, '\0'));
+  EXPECT_EQ(pongPayload.get_future().get(), test_devices::LittleEndian(42) + std::string(64, '\0'));
 }
 
 TEST_P(DirectLink, ReportsWhenTheDeviceClosesOrLosesTheLink) {
@@ -106,15 +106,15 @@ TEST_P(DirectLink, ReportsWhenTheDeviceClosesOrLosesTheLink) {
   device.ForEachLink([](LinkClient& client) { client.SendPacket(22, 0, {}); });
   EXPECT_EQ(listener.WaitForClose(), -101);
   EXPECT_FALSE(Send("too late"));
-  EXPECT_EQ(Connect(), 0) << "the same link again";
+  EXPECT_EQ(Connect(), 0) << "the same link can connect again";
   ASSERT_TRUE(Send("hello"));
   EXPECT_EQ(listener.WaitForMessage(), "hello");
 
-  LinkListener second;
-  link = p2p_link::CreateClientLink(second);
+  LinkListener secondListener;
+  link = p2p_link::CreateClientLink(secondListener);
   ASSERT_EQ(Connect(), 0);
   device.DropConnections();
-  EXPECT_EQ(second.WaitForClose(), -100);
+  EXPECT_EQ(secondListener.WaitForClose(), -100);
 }
 
 TEST_P(DirectLink, NotifiesTheDeviceWhenClosed) {
@@ -135,25 +135,25 @@ TEST_P(DirectLink, FailsWithoutADevice) {
 // The client closes the link while it waits for the device's answer. The device may have opened the
 // link already, so it must be notified.
 TEST_P(DirectLink, NotifiesTheDeviceWhenClosedBeforeTheLinkIsOpen) {
-  std::promise<void> asked;
-  std::promise<void> left;
-  LinkDevice slow({}, {}, [&](LinkClient&, std::string_view packet) {
+  std::promise<void> openReceived;
+  std::promise<void> closeReceived;
+  LinkDevice slowDevice({}, {}, [&](LinkClient&, std::string_view packet) {
     const uint32_t command = test_devices::ReadLittle32(packet, 4);
-    if (command == kOpen) asked.set_value();
-    if (command == kClose) left.set_value();
+    if (command == kOpen) openReceived.set_value();
+    if (command == kClose) closeReceived.set_value();
     return true;
   });
-  const auto result = std::async(std::launch::async,
-                                 [&] { return link->Connect("", kLocalhost, slow.port(), 5s); });
-  asked.get_future().wait();
+  const auto result = std::async(
+      std::launch::async, [&] { return link->Connect("", kLocalhost, slowDevice.port(), 5s); });
+  openReceived.get_future().wait();
   link->Close();
-  EXPECT_EQ(left.get_future().wait_for(10s), std::future_status::ready);
+  EXPECT_EQ(closeReceived.get_future().wait_for(10s), std::future_status::ready);
 }
 
 TEST_P(DirectLink, StopsConnectingWhenClosed) {
-  base::UdpSocket silent;
-  const auto result = std::async(std::launch::async,
-                                 [&] { return link->Connect("", kLocalhost, silent.port(), 5s); });
+  base::UdpSocket silentDevice;
+  const auto result = std::async(
+      std::launch::async, [&] { return link->Connect("", kLocalhost, silentDevice.port(), 5s); });
   const auto start = base::Clock::now();
   link->Close();
   EXPECT_LT(base::Clock::now() - start, 2s);
@@ -163,7 +163,7 @@ TEST_P(DirectLink, StopsConnectingWhenClosed) {
 // The senders wait for free space in the send queue, but a device that has vanished never
 // acknowledges any data.
 TEST(UdpLink, CloseReleasesWaitingSenders) {
-  const LinkTypeSetting ways(1);
+  const LinkTypeSetting linkTypeSetting(1);
   LinkListener listener;
   LinkDevice device(Echo);
   const auto link = p2p_link::CreateClientLink(listener);
@@ -179,7 +179,7 @@ TEST(UdpLink, CloseReleasesWaitingSenders) {
 }
 
 TEST(UdpLink, DeliversAllMessagesDespitePacketLoss) {
-  const LinkTypeSetting ways(1);
+  const LinkTypeSetting linkTypeSetting(1);
   LinkListener listener;
   LinkDevice device(Echo);
   const auto link = p2p_link::CreateClientLink(listener);

@@ -10,7 +10,7 @@ inline std::string MakeConnectionRequest(uint32_t key) {
   return "vlnk-open-------" + test_devices::LittleEndian(key);
 }
 // The device's answer to a request from MakeConnectionRequest.
-inline const std::string kOpenAnswer = "vlnk-opened-----";
+inline const std::string kConnectionAnswer = "vlnk-opened-----";
 
 inline std::string MakePacket(uint32_t command, uint32_t value, const std::string& payload,
                               uint32_t session) {
@@ -61,13 +61,13 @@ inline std::string MakeSegment(uint32_t key, uint32_t number, const std::string&
 inline std::string MakeAcknowledgement(std::string_view datagram) {
   using namespace std::string_literals;
   using test_devices::LittleEndian;
-  std::string confirmation;
+  std::string acknowledgements;
   while (datagram.size() >= 24) {
     if (datagram[4] == '\x51') {
-      confirmation += std::string(datagram.substr(0, 4)) + "\x52\0\0\x14"s +
-                      std::string(datagram.substr(8, 8)) + LittleEndian(0) + LittleEndian(0);
+      acknowledgements += std::string(datagram.substr(0, 4)) + "\x52\0\0\x14"s +
+                          std::string(datagram.substr(8, 8)) + LittleEndian(0) + LittleEndian(0);
     }
     datagram.remove_prefix(24 + test_devices::ReadLittle32(datagram, 20));
   }
-  return confirmation;
+  return acknowledgements;
 }

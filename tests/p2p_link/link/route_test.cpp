@@ -37,7 +37,7 @@ constexpr uint32_t kRelayLoginAnswer = 37;
 constexpr uint32_t kChosenRelayRequest = 42;
 constexpr uint32_t kPunchNumber = 4'000'000'012;
 
-std::string Text32(std::string text) {
+std::string PadTo32Bytes(std::string text) {
   text.resize(32);
   return text;
 }
@@ -72,12 +72,12 @@ struct Options {
   std::string soupAnswer;
   std::string gatewayError;
   uint32_t relayKind = 1;
-  uint32_t refused = 0;  // the server answers this command with "offline"
+  uint32_t refusedCommand = 0;  // the server answers this command with "offline"
   int linkType = 0;
   // If set, the server doesn't answer the relay request, but completes this promise.
   std::promise<void>* relayRequested = nullptr;
   base::milliseconds relayDelay{0};  // how long the server takes to answer the relay request
-  void (*choose)(LinkLibrary&) = [](LinkLibrary&) {};
+  void (*configure)(LinkLibrary&) = [](LinkLibrary&) {};
 };
 
 // Simulates a complete network on this machine: the local network, the address gateway, the P2P
@@ -96,8 +96,8 @@ class Network {
     device_.AnswerPunchMessages(kPunchNumber);
   }
 
-  int Connect(p2p_link::Link& link, base::milliseconds limit = 5s) {
-    return link.Connect("12345678", "", 0, limit);
+  int Connect(p2p_link::Link& link, base::milliseconds timeout = 5s) {
+    return link.Connect("12345678", "", 0, timeout);
   }
 
  private:
@@ -119,27 +119,28 @@ class Network {
            "\"extconv\":[1,2,3],\"forcetcp\":0}";
   }
   void OnServerCommand(LinkClient& client, uint32_t command, std::string_view payload) const {
-    const int32_t code = command == options_.refused ? -10003 : 0;
-    const std::string punch =
-        Text32("12345678") + LittleEndian(0) + LittleEndian(11) + LittleEndian(kPunchNumber);
+    const int32_t code = command == options_.refusedCommand ? -10003 : 0;
+    const std::string idAndKeys =
+        PadTo32Bytes("12345678") + LittleEndian(0) + LittleEndian(11) + LittleEndian(kPunchNumber);
     if (command == kHoleRequest) {
-      EXPECT_TRUE(payload.size() == 116 && payload.starts_with(punch));
+      EXPECT_TRUE(payload.size() == 116 && payload.starts_with(idAndKeys));
       // The device's local address is the same as the client's, which can happen if both are in
       // different local networks. The device's router has assigned a higher port than the server
       // has seen.
-      const std::string own = LocalAddress(ntohs(client.address().sin_port));
-      client.SendPacket(
-          kHoleReady, 0,
-          punch + own + std::string(24, '\0') + LocalAddress(device_.port() - 3) + LocalAddress(7),
-          code);
+      const std::string clientAddress = LocalAddress(ntohs(client.address().sin_port));
+      client.SendPacket(kHoleReady, 0,
+                        idAndKeys + clientAddress + std::string(24, '\0') +
+                            LocalAddress(device_.port() - 3) + LocalAddress(7),
+                        code);
     } else if (command == kRelayRequest && options_.relayRequested) {
       options_.relayRequested->set_value();
     } else if (command == kRelayRequest || command == kChosenRelayRequest) {
       std::this_thread::sleep_for(options_.relayDelay);
-      const std::string known = command == kRelayRequest ? "" : LocalAddress(19999);
-      EXPECT_EQ(payload, Text32("12345678") + LittleEndian(1) + LittleEndian(1) + known);
+      const std::string relayAddress = command == kRelayRequest ? "" : LocalAddress(19999);
+      EXPECT_EQ(payload,
+                PadTo32Bytes("12345678") + LittleEndian(1) + LittleEndian(1) + relayAddress);
       client.SendPacket(kRelayReady, 0,
-                        LittleEndian(client.session) + Text32("12345678") +
+                        LittleEndian(client.session) + PadTo32Bytes("12345678") +
                             LittleEndian(options_.relayKind) + LocalAddress(device_.port()),
                         code);
     } else if (command == kRelayLogin) {
@@ -160,8 +161,8 @@ class Network {
   test_devices::TcpServer gateway_{0, [this](test_devices::Link& peer) {
                                      return std::make_unique<HttpSession>(peer, gatewayAnswer_);
                                    }};
-  UdpPeer lan_{[answer = LanAnswer()](const std::string& question) {
-    return question.starts_with("{\"version\": \"1.0\",\"method\": \"search\",") ? answer : "";
+  UdpPeer lan_{[answer = LanAnswer()](const std::string& request) {
+    return request.starts_with("{\"version\": \"1.0\",\"method\": \"search\",") ? answer : "";
   }};
   UdpPeer soup_{[this](const std::string&) { return options_.soupAnswer; }};
 };
@@ -171,40 +172,46 @@ TEST(Route, UsesTheBestAvailableRoute) {
     const char* name;
     Options options;
     int result;
-    const char* kind;
+    const char* linkType;
   } cases[] = {
       {"local network", {.lanAnswer = "MODEL_012345678"}, 0, "IpTcp"},
-      {"local network, by datagrams", {.lanAnswer = "MODEL_12345678", .linkType = 1}, 0, "IpUdp"},
-      {"another family", {.soupAnswer = "<SOUP><Discover yoraid=\"12345678\"/></SOUP>"}, -321, ""},
-      {"hole", {.lanAnswer = "MODEL_87654321"}, 0, "Hole"},
-      {"relay", {.refused = kHoleRequest}, 0, "TurnTcp"},
-      {"relay by datagrams", {.linkType = 8}, 0, "TurnUdp"},
-      {"relay of the application's choice",
-       {.refused = kHoleRequest, .choose = [](LinkLibrary& l) { l.SetRelayServer("127.0.0.1"); }},
+      {"local network over UDP", {.lanAnswer = "MODEL_12345678", .linkType = 1}, 0, "IpUdp"},
+      {"SOUP device", {.soupAnswer = "<SOUP><Discover yoraid=\"12345678\"/></SOUP>"}, -321, ""},
+      {"hole punching", {.lanAnswer = "MODEL_87654321"}, 0, "Hole"},
+      {"relay", {.refusedCommand = kHoleRequest}, 0, "TurnTcp"},
+      {"relay over UDP", {.linkType = 8}, 0, "TurnUdp"},
+      {"relay chosen by the application",
+       {.refusedCommand = kHoleRequest,
+        .configure = [](LinkLibrary& library) { library.SetRelayServer("127.0.0.1"); }},
        0,
        "TurnTcp"},
-      {"without datagrams",
-       {.choose =
-            [](LinkLibrary& l) { l.ChangeOptions([](LinkOptions& o) { o.forceTcp = true; }); }},
+      {"only TCP",
+       {.configure =
+            [](LinkLibrary& library) {
+              library.ChangeOptions([](LinkOptions& options) { options.forceTcp = true; });
+            }},
        0,
        "TurnTcp"},
-      {"server", {.relayKind = 0, .refused = kHoleRequest}, 0, "P2PTurnUdp"},
-      {"offline", {.refused = kRelayRequest, .linkType = 16}, -381, ""},
-      {"refused", {.relayKind = 0, .refused = kRelayLogin, .linkType = 16}, -231, ""},
+      {"relaying by the P2P server",
+       {.relayKind = 0, .refusedCommand = kHoleRequest},
+       0,
+       "P2PTurnUdp"},
+      {"offline", {.refusedCommand = kRelayRequest, .linkType = 16}, -381, ""},
+      {"refused", {.relayKind = 0, .refusedCommand = kRelayLogin, .linkType = 16}, -231, ""},
       {"direct only", {.linkType = 2}, -320, ""},
       {"unknown", {.gatewayError = "{\"error\":1008,\"message\":\"?\"}"}, -311, ""},
       {"broken gateway", {.gatewayError = "{}"}, -310, ""},
   };
-  for (const auto& each : cases) {
-    SCOPED_TRACE(each.name);
-    Network network(each.options);
+  for (const auto& testCase : cases) {
+    SCOPED_TRACE(testCase.name);
+    Network network(testCase.options);
     LinkListener listener;
     const auto library = std::make_shared<LinkLibrary>();
-    each.options.choose(*library);
+    testCase.options.configure(*library);
     const auto link = p2p_link::CreateClientLink(listener, library);
-    EXPECT_EQ(network.Connect(*link), each.result);
-    EXPECT_EQ(link->linkTypeName(), each.kind);
-    if (each.result != 0) {
+    EXPECT_EQ(network.Connect(*link), testCase.result);
+    EXPECT_EQ(link->linkTypeName(), testCase.linkType);
+    if (testCase.result != 0) {
       EXPECT_EQ(link->report().type, p2p_link::LinkType::kNone);
       continue;
     }
@@ -225,17 +232,17 @@ TEST(Route, RelayRequestMayTakeLongerThanTheLoginTimeout) {
 // A relay that is busy closes the first connection. Relays are recognized by their port.
 TEST(Route, RetriesABusyRelay) {
   const base::Socket relay(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
-  const std::string own = "127." + std::to_string(getpid() % 250 + 1) + "." +
-                          std::to_string(getpid() / 250 % 250) + ".9";
-  const sockaddr_in address = *base::ParseIpv4(own, 9000);
+  const std::string relayHost = "127." + std::to_string(getpid() % 250 + 1) + "." +
+                                std::to_string(getpid() / 250 % 250) + ".9";
+  const sockaddr_in address = *base::ParseIpv4(relayHost, 9000);
   if (bind(relay.fd(), reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0 ||
       listen(relay.fd(), 9) != 0) {
     GTEST_SKIP() << "the port is taken";
   }
-  const auto serve = std::async(std::launch::async, [&] {
+  const auto relayThread = std::async(std::launch::async, [&] {
     base::Socket(accept(relay.fd(), nullptr, nullptr)).Close();
     test_devices::PlainClient client(base::Socket(accept(relay.fd(), nullptr, nullptr)));
-    client.Send("HTTP/1.1 101 Switching Protocols\r\n\r\n\x82\x10" + kOpenAnswer);
+    client.Send("HTTP/1.1 101 Switching Protocols\r\n\r\n\x82\x10" + kConnectionAnswer);
     client.ReadToEnd();
   });
   const std::atomic<bool> stop = false;
@@ -245,12 +252,12 @@ TEST(Route, RetriesABusyRelay) {
 }
 
 TEST(Route, CloseInterruptsTheRelayRequest) {
-  std::promise<void> ignored;
-  Network network({.linkType = 16, .relayRequested = &ignored});
+  std::promise<void> relayRequested;
+  Network network({.linkType = 16, .relayRequested = &relayRequested});
   LinkListener listener;
   const auto link = p2p_link::CreateClientLink(listener);
   auto result = std::async(std::launch::async, [&] { return network.Connect(*link); });
-  ignored.get_future().wait();
+  relayRequested.get_future().wait();
   const auto start = base::Clock::now();
   link->Close();
   EXPECT_NE(result.get(), 0);
