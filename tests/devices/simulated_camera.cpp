@@ -33,13 +33,21 @@ using test_support::Picture;
 constexpr char kUsage[] =
     "simulated_camera [--port N] [--user NAME] [--password TEXT] [--size WIDTHxHEIGHT] [--rate N]\n"
     "                 [--soup] [--link] [--fisheye] [--search]\n"
-    "The defaults are a free port, admin, pw, 640x360 and 25 pictures a second.\n"
-    "The channels 0 and 1 have two streams each, which show their numbers, and recordings of the\n"
-    "last two hours. While the camera is steered the clock has another colour.\n"
-    "--soup speaks SOUP over TCP instead of the bubble protocol, --link what vlnk.h does.\n"
-    "--fisheye shows a room from its ceiling, in which somebody walks around.\n"
-    "--search also answers who searches the local network for devices. The camera has an id then,\n"
-    "too, by which it can be connected.\n";
+    "\n"
+    "Simulates a camera with two channels. Each channel has two streams and recordings of the "
+    "last\n"
+    "two hours. The pictures show the numbers of the channel and the stream, and a clock, which\n"
+    "changes its colour while the camera is being steered.\n"
+    "\n"
+    "  --port N            the port of the camera; by default any free port\n"
+    "  --user NAME         the accepted user name; by default \"admin\"\n"
+    "  --password TEXT     the accepted password; by default \"pw\"\n"
+    "  --size WIDTHxHEIGHT the picture size of the main streams; by default 640x360\n"
+    "  --rate N            pictures per second; by default 25\n"
+    "  --soup              uses the protocol SOUP over TCP instead of the protocol bubble\n"
+    "  --link              uses the protocol of the P2P link SDK (vlnk.h)\n"
+    "  --fisheye           shows a room from its ceiling through a fisheye lens\n"
+    "  --search            gives the camera an id, by which it can be found on the local network\n";
 
 struct Arguments {
   test_devices::CameraOptions camera;

@@ -55,6 +55,7 @@ struct ConnectedClient {
 TEST(LinkClient, MakesTheDeviceWaitForASlowPlaybackCallback) {
   static std::latch mayContinue(1);
   static std::promise<iot_link_t*> accepted;
+  accepted = {};
   vlnk_callbacks_t callbacks = Client::Callbacks();
   callbacks.on_replay_frame = [](auto...) { mayContinue.wait(); };
   const iot_init_info_t info{.role = IOT_DEVICE, .sn = "MODEL_77"};

@@ -50,6 +50,7 @@ TEST(VlnkLibrary, CanBeInitialisedOnlyOnce) {
   EXPECT_EQ(vlnk_init(&Client::Callbacks()), -1);
   EXPECT_EQ(vlnk_exit(), 0);
   EXPECT_EQ(vlnk_init(&Client::Callbacks()), 0);
+  EXPECT_EQ(vlnk_exit(), 0);
 }
 
 TEST_F(Vlnk, ReportsWhyAConnectFailed) {
