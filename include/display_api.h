@@ -8,6 +8,7 @@
 //   GLES_Callback callbacks = {0};
 //   GLES_ConnectorManager* connections = GLES_V2_CreateConnectorManager(NULL, &callbacks);
 //   GLES_STRUCT* state = GLES_V2_Init(width, height, 0, 0, connections, NULL);
+//   GLES_V2_SetSplitMode(state, 0, 0);  // show only one window. Initially, four are visible
 //   long conn = GLES_V2_ConnectVideo(connections, "192.168.1.9:80", "admin:pw", 0, 0, 0);
 //   while (running) {
 //     GLES_V2_MessageHandle(state);
@@ -27,6 +28,9 @@
 //
 // Locks: GLES_V2_Destroy, GLES_V2_DestroyConnector and GLES_V2_DestroyConnectorManager wait until a
 // running callback has returned. Don't hold a lock that a callback needs while calling them.
+//
+// Log: the library writes what it does to standard error. ke_p2p_set_debug_level(0) turns this off;
+// it is declared in ke_p2p.h.
 //
 // Parameters:
 //   state        the GLES_STRUCT
@@ -70,10 +74,16 @@ typedef struct GLES_Callback {
   // The connection couldn't be established, or it was lost. "error" is the reason: 3 the device
   // can't be reached, 0 the device refuses the user, the password or the token, 5 or -11 the
   // connection was lost. Not called if the device can be reached but doesn't answer the login.
+  // If the network is cut, up to a minute can pass before this is called.
+  // After a loss, the library doesn't reconnect, and the last picture stays in the window. To show
+  // live video again, call GLES_V2_ConnectDevice and GLES_V2_OpenVideo.
   void (*onDisconnected)(long handle, long conn, int error, void* user);
   // Reports the position of a playback. "seconds" is when the current picture was recorded, in
   // seconds since 1970. Some devices don't send this time. "seconds" is then 0, and "ms" is the
   // frame's timestamp in milliseconds.
+  // No callback reports the end of a playback: the calls just stop. The last "seconds" is usually
+  // one second before the end of the last recording, or before the end time that was given to
+  // GLES_V2_StartPlayback.
   void (*onPlaybackUpdateTime)(long handle, unsigned long long ms, long seconds, long conn,
                                void* user);
   // Reports the position of a download: "progress" is a time in seconds since 1970. If the device
@@ -190,6 +200,10 @@ void GLES_V2_ForceDraw(GLES_STRUCT* state, int unused);
 // --- Connections -------------------------------------------------------------------------------
 // None of these functions waits for a device. Each connection carries out its requests one after
 // another and reports the results with the functions in GLES_Callback.
+//
+// Live video can be opened in every window that is visible or hidden behind an enlarged window. If
+// the layout shows N windows at once, live video can also be opened in the windows 0 to N.
+// GLES_V2_SetSplitMode lists the layouts.
 
 // Creates a connection for GLES_V2_ConnectDevice. Returns its handle, or 0 if the system can't
 // start another thread.
@@ -208,17 +222,19 @@ void GLES_V2_ConnectDevice(GLES_ConnectorManager* connections, long conn, const 
 void GLES_V2_DisconnectDevice(GLES_ConnectorManager* connections, long conn);
 
 // Creates a connection, connects it to a device as GLES_V2_ConnectDevice does, and shows live video
-// in a window. Returns the connection's handle, or 0 if the current layout doesn't contain this
-// window.
+// in a window. Returns the connection's handle, or 0 if live video can't be opened in this window.
+// Free the handle with GLES_V2_DestroyConnector, even if the device can't be reached or refuses the
+// login.
 long GLES_V2_ConnectVideo(GLES_ConnectorManager* connections, const char* connstr,
                           const char* verify, int channel, int stream, int window);
 
-// Stops the live video and disconnects from the device. Only the parameter "conn" has an effect.
+// Stops the live video and disconnects from the device. The handle stays valid, as after
+// GLES_V2_DisconnectDevice. Only the parameter "conn" has an effect.
 void GLES_V2_DisconnectVideo(GLES_ConnectorManager* connections, int channel, int stream,
                              int window, long conn);
 
 // Shows live video of a connected device in a window. A connection has only one video at a time, so
-// its previous video ends. Does nothing if the current layout doesn't contain this window.
+// its previous video ends. Does nothing if live video can't be opened in this window.
 void GLES_V2_OpenVideo(GLES_ConnectorManager* connections, int channel, int stream, int window,
                        long conn);
 
@@ -271,7 +287,9 @@ void GLES_V2_ContinueDownloadPlayback(GLES_ConnectorManager* connections, int ch
 void GLES_V2_CapturePicture(GLES_ConnectorManager* connections, long conn, const char* path);
 
 // Starts to record the connection's video in a file. The file has the AVI format if "path" ends in
-// ".avi", otherwise the QuickTime format.
+// ".avi", otherwise the QuickTime format. If the file can't be created, for example because its
+// folder doesn't exist, the library tries again every second until GLES_V2_StopRecord is called. No
+// callback reports this, so check after a few seconds whether the file exists.
 void GLES_V2_StartRecord(GLES_ConnectorManager* connections, long conn, const char* path);
 
 // Ends the recording. If the file has less than 50,000 bytes, deletes it.
@@ -315,7 +333,8 @@ void GLES_V2_StopAudio(void);
 // --- Layout, page and selected window ----------------------------------------------------------
 
 // Sets how the GL surface is divided into windows. The new layout is visible after the next draw.
-// Layout 0 shows only the selected window. The others show the following numbers of windows:
+// The initial layout is 1. Layout 0 shows only the selected window. The others show the following
+// numbers of windows:
 //   layout    1  2  3  4   5   6  7  8   9  10  11  12
 //   windows   4  6  8  9  13  16  4  2  25  36  49  64
 void GLES_V2_SetSplitMode(GLES_STRUCT* state, int layout, int unused);
@@ -329,7 +348,8 @@ void GLES_V2_MouseDblClick(GLES_STRUCT* state);
 
 // Shows another page of windows, counted from 0. For example, with a layout of 4 windows, page 0
 // contains the windows 0 to 3, and page 1 the windows 4 to 7. If "animate" is true, the change is
-// animated.
+// animated. Does nothing if the page doesn't exist, or if it is the last page and has fewer windows
+// than the others. To show such a page, select one of its windows with GLES_V2_SetSelected.
 void GLES_V2_SetPage(GLES_STRUCT* state, int page, bool animate);
 
 // Returns the number of the page of windows that is visible now, counted from 0.
@@ -356,11 +376,17 @@ int GLES_V2_GetCurrentModeSelected(GLES_STRUCT* state, int window);
 // Sets how a window shows its picture. If "animate" is true, the view changes gradually. Modes 1 to
 // 9 are for fisheye cameras. Some of these modes divide the window into sub-views, which are
 // numbered from 0:
-//    0 the picture as it is                5 four small views that look in any direction
-//    1 the half sphere that the lens sees  6 two small views that move together
-//    2 a cylinder                          7 two small views, and a panorama (sub-view 2)
-//    3 the half sphere spread flat         8 five small views, and an overview (sub-view 5)
-//    4 a panorama in two strips            9 the half sphere, tilted
+//   0  the complete picture, stretched to the size of the window
+//   1  the half sphere that the lens sees
+//   2  a cylinder
+//   3  the half sphere spread flat
+//   4  a panorama in two strips: 0 is the upper strip, 1 the lower strip
+//   5  four small views that look in any direction: 0 and 1 at the bottom, 2 and 3 at the top
+//   6  two small views that move together: 0 on the left, 1 on the right
+//   7  two small views (0 on the left, 1 on the right) above a panorama (2)
+//   8  five small views (0 and 1 on the right, 2 to 4 at the bottom) around an overview (5)
+//   9  the half sphere, tilted
+// GLES_V2_CloseVideo, GLES_V2_StopPlayback and GLES_V2_DestroyConnector set the mode back to 0.
 void GLES_V2_SwitchMode(GLES_STRUCT* state, int mode, int window, bool animate);
 
 // Returns the mode that GLES_V2_SwitchMode has set for a window.
@@ -392,8 +418,15 @@ void GLES_V2_StopLoadingAnimation(GLES_STRUCT* state, int window);
 
 // --- Animations --------------------------------------------------------------------------------
 // These functions change properties of a window's sub-views. In modes without sub-views, "subView"
-// is 0. "kind" selects the property: 0 position, 1 scale, 2 rotation in degrees. (x, y, z) is its
-// value.
+// is 0. "kind" selects the property, and (x, y, z) is its value:
+//   0  position: x counts to the right, y upwards and z towards the viewer. In mode 0, the unit is
+//      half the window's height. In modes 1 and 5 to 9, the viewer is in the centre of the half
+//      sphere if z is 3, and in front of it if z is less
+//   1  scale: (2, 2, 2) shows everything about twice as large
+//   2  rotation in degrees. In modes 1 and 5 to 9, (0, 0, 0) looks along the lens's axis. x tilts
+//      the view up, y turns it to the left, and z turns it around the lens's axis
+// To find suitable numbers, move a view with the mouse and call GLES_V2_GetObjectPosition.
+//
 // "set" is normally 0. With "set" 1, the functions change the picture on a panorama or a cylinder:
 //   kind 0  turns the picture to the angle x, in radians
 //   kind 1  sets the cylinder's diameter to x

@@ -1,5 +1,5 @@
-// Plays media files and RTSP streams for applications in C++. A callback receives each picture.
-// Sound isn't played.
+// Plays media files and RTSP streams for applications in C++, also the files that
+// GLES_V2_StartRecord has recorded. A callback receives each picture. Sound isn't played.
 //
 //   KEPlayer player(user, nullptr, 0);
 //   player.onFrame = OnFrame;

@@ -1,6 +1,9 @@
 // Plays the files that recorders write to their own disks. A callback receives the pictures, and
 // the library plays the sound on the loudspeaker.
 //
+// These files have a format of their own. To play other video files, such as .mp4, .mov and .avi,
+// use media_player.h. It also plays the files that this library has recorded.
+//
 //   PLAYERCALLBACK callbacks = {OnThreadDone, OnPicture, NULL};
 //   long player = Player_OpenFileWithPath("recording.dat", callbacks, user);
 //   if (player != 0) Player_StartPlaying(player);

@@ -123,6 +123,8 @@ void GLES_STRUCT::SetSelectedWindow(int window) {
   windows_[window].SetSelected(true);
 }
 
+// "<=" also includes the window after those of the first page, because web pages and applications
+// may already open video there.
 bool GLES_STRUCT::CanOpenVideoIn(int window) const {
   return IsValidWindow(window) &&
          (window <= WindowCountInLayout(layout_) ||

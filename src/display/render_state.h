@@ -71,6 +71,7 @@ struct GLES_STRUCT {
   void SetSplitLayout(int layout);
   // Shows only the selected window, or returns to the previous layout.
   void ToggleMaximisedWindow();
+  // Shows a page. The last page is ignored if it has empty cells: only SelectWindow can show it.
   void SetPage(int page, bool animate);
   // Selects the window and shows the page that contains it.
   void SelectWindow(int window);
@@ -82,8 +83,9 @@ struct GLES_STRUCT {
   // Returns the sub-view in which the mouse button was last pressed, or -1 if it was pressed
   // outside the selectable sub-views.
   int PressedSubView() const { return pressedSubView_; }
-  // Returns true if the page may open video in this window. This is true for all visible windows,
-  // and for some hidden ones, such as those behind a maximised window.
+  // Returns true if the page may open video in this window. This is true for all visible windows
+  // and for those behind a maximised window. If the layout shows N windows, it is also true for the
+  // windows 0 to N.
   bool CanOpenVideoIn(int window) const;
   // Returns the window's position and size in the embed, or nullopt if the window is hidden.
   std::optional<PixelRect> WindowRect(int window) const;
@@ -145,9 +147,9 @@ struct GLES_STRUCT {
   };
 
   Layout CurrentLayout() const { return {layout_, width_, height_}; }
-  bool HasPage(int page) const;
-  // Returns the window that a cell of the layout shows. Returns -1 if the cell is empty, which
-  // happens on the last page.
+  bool HasPage(int page) const;  // false for a last page with empty cells
+  // Returns the window that a cell of the layout shows. Returns -1 if the cell is empty, which can
+  // happen on the last page.
   int WindowInCell(int cell) const;
   // Returns the window at a position in the embed, or -1 if there is none.
   int WindowAt(int x, int y) const;

@@ -1,5 +1,5 @@
 // The 13 split layouts. A layout divides the embed into cells. Each cell shows one window. The
-// windows that don't fit into the cells are on further pages.
+// windows that don't fit into the cells are on further pages. The last page can have empty cells.
 #pragma once
 
 #include <span>

@@ -13,7 +13,9 @@ struct CodecTraits {
   const char* name;  // the name that devices use for the codec
   int ffmpegId;      // FFmpeg's AVCodecID
   bool isVideo;
-  bool fitsQuickTime;  // QuickTime files can store this codec, so it needn't be re-encoded
+  // Whether these files can store the codec without re-encoding. For sound, only the values of AAC
+  // have an effect: the recorder re-encodes all other sound.
+  bool fitsQuickTime;
   bool fitsAvi;
 };
 

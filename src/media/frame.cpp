@@ -6,7 +6,9 @@
 namespace media {
 namespace {
 
-// Removes the 36-byte header that some devices put before the sound. Its numbers are little-endian:
+// Removes the 36-byte header that precedes the sound of some devices. Live sound of device_link
+// always has this header, because P2PSession adds it for applications. The numbers are
+// little-endian:
 //    0  u32  chunk count      16  u32  seconds       28  u32  sample rate
 //    4  u32  chunk length     20  text codec         32  u32  sample width
 //    8  u64  time
@@ -17,7 +19,7 @@ std::span<const uint8_t> RemoveSoundHeader(std::span<const uint8_t> data, std::s
   const std::span<const uint8_t> sound = data.subspan(kHeaderSize);
   const uint64_t chunkCount = base::ReadLittleEndian32(&data[0]);
   const uint64_t chunkLength = base::ReadLittleEndian32(&data[4]);
-  // Devices don't announce whether they send this header. Usually its first two fields show that it
+  // Nothing announces whether the sound has this header. Usually its first two fields show that it
   // is there: the chunk count times the chunk length is the size of the sound after the header.
   // Some devices store the total length of all chunks in the second field.
   const bool hasRightLength =

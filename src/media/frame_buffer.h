@@ -14,8 +14,8 @@
 #include "base/clock.h"
 #include "media/frame.h"
 
-// Only one thread may call Write, and each Reader may be used by only one thread. All other
-// functions are thread-safe.
+// Only one thread at a time may call Write, and each Reader may be used by only one thread. All
+// other functions are thread-safe.
 //
 // A full buffer evicts its oldest frames, but never a frame that a reader is using. A reader that
 // is too slow and has lost frames continues at the newest key frame.

@@ -64,7 +64,7 @@ class MP4_FileWriter {
   void WritePacket(Track& track, AVPacket& packet, AVRational timeBase);
 
   const std::string path_;
-  const bool isAvi_;
+  const bool isAvi_;  // false for a QuickTime file
   media::OutputFileHandle file_;
   const media::FfmpegHandle<AVPacket> packet_{av_packet_alloc()};
   bool isOpen_ = false;           // the header has been written, and the file isn't finished yet
