@@ -21,8 +21,7 @@
  * link for each client that connects.
  *
  * Results: unless a comment says otherwise, functions return 0 if they succeed, and a negative code
- * if they fail. IOT_Strerror explains a code. -1 also means that the instance or the
- * link doesn't exist.
+ * if they fail. -1 also means that the instance or the link doesn't exist.
  *
  * Threads: all functions may be called from any thread. Callbacks run on threads of the
  * library, except a client's on_connect, which runs inside IOT_LINK_Connect. A callback can
@@ -57,7 +56,9 @@ enum { IOT_DEVICE = 0, IOT_CLIENT = 1 };
 typedef struct iot_init_info_t {
   uint32_t role; /* IOT_DEVICE or IOT_CLIENT */
   uint32_t reserved;
-  char sn[32];    /* model name of six characters, followed by the device's id */
+  /* Model name of six characters, followed by the device's id, such as "MODEL_12345678". Clients on
+   * the local network only find the device if the id is a number. They ignore leading zeros. */
+  char sn[32];
   int32_t max_ch; /* number of cameras */
   char module[32];
   char fwversion[32]; /* four numbers, separated by dots */
@@ -132,7 +133,9 @@ typedef struct iot_link_ops_t {
   void (*on_close)(void* user, iot_link_t* link, int32_t code, const char* text);
   /* Reports an error. "link" is null for errors that concern the complete instance. */
   void (*on_error)(void* user, iot_link_t* link, int32_t code, const char* text);
-  /* Receives each message that the peer has sent. */
+  /* Receives the messages that the peer has sent. A message of more than 10208 bytes can arrive in
+   * several parts, with one call for each part. Nothing marks the last part, so applications should
+   * begin such messages with their length. */
   void (*on_data)(void* user, iot_link_t* link, const void* data, unsigned long size);
   /* Reports a link's statistics once a second. IOT_SetBandwithStatInterval changes this interval.
    * "code" is always 0. */
@@ -143,7 +146,8 @@ typedef struct iot_link_ops_t {
 /* Returns the library's version: four numbers in a string, such as "1.2.3.2". */
 const char* IOT_GetVersion(void);
 
-/* Returns an English message that explains a result or a "code" of a callback. */
+/* Returns a short name for a result or a "code" of a callback, for a log. The comment of
+ * IOT_LINK_Connect explains the most important results. */
 const char* IOT_Strerror(int32_t code);
 int IOT_GetLastError(void); /* always returns 0 */
 
@@ -155,8 +159,12 @@ int IOT_GetLastError(void); /* always returns 0 */
 int IOT_SetLog(uint32_t level, const char* folder);
 
 /* Creates an instance. "info" says whether it is a device or a client, and "ops" contains its
- * callbacks. Both are copied. A device accepts links over TCP and UDP on "port", or on any free
- * port if "port" is 0. "address" isn't used. Returns null if the instance can't start. */
+ * callbacks. Both are copied. "address" isn't used. Returns null if the instance can't start.
+ *
+ * A device accepts links over TCP and UDP on "port", or on any free port if "port" is 0. Then
+ * clients must connect by the device's id, because no function returns the free port. If "port" is
+ * already in use, the device logs this and starts without TCP. Most clients can then connect only
+ * by hole punching or over a relay. */
 iot_t* IOT_Init(const char* address, int32_t port, const iot_init_info_t* info,
                 const iot_link_ops_t* ops);
 
@@ -170,7 +178,15 @@ iot_link_t* IOT_LINK_Create(iot_t* instance, void* user);
 /* Connects a client's link to a device and waits for the result. The device is given by its id, by
  * its address ("host:port"), or by both: "uid" or "address" can be null. The function tries one
  * kind of connection after another, which can take a minute. "timeout" only limits how long it
- * waits for a relay's answer to the login: in milliseconds, or 0 for 10 seconds. */
+ * waits for a relay's answer to the login: in milliseconds, or 0 for 10 seconds. The results are:
+ *      0  connected
+ *     -1  the link is already connected, "address" has no port, or the device refuses the link
+ *     -2  the link doesn't exist, or both "uid" and "address" are null
+ *   -310  the device isn't on the local network, and asking the address gateway has failed
+ *   -311, -380 or -381  the device is unknown or offline
+ *   -321  the device uses another protocol: connect to it with ke_p2p.h
+ *   -332  the device doesn't respond at its address
+ *   other codes  a server, hole punching or a relay has failed */
 int IOT_LINK_Connect(iot_link_t* link, const char* uid, const char* address, int32_t timeout);
 
 /* Returns how many bytes of memory IOT_LINK_Send needs before each message. Must be called once
@@ -180,7 +196,8 @@ int IOT_GetLinkHdrSize(void);
 /* Sends a message of "size" bytes. "payload" must point into a buffer that has IOT_GetLinkHdrSize()
  * more bytes before the message, because the library writes a header there. Returns "size" if the
  * message was accepted, 0 if the send buffer is full, and -1 if the link is closed. If "prior" is
- * 1, accepts the message even if the buffer is full.
+ * 1, accepts the message even if the buffer is full. Long messages can arrive in several parts: see
+ * on_data.
  *
  * The send buffer can store half a minute of live video. To keep the delay short, let the
  * receiver acknowledge each key frame. Don't send the next key frame, or any frame after it,

@@ -98,7 +98,8 @@ class IRuxTcpSink {
   // the number of waiting audio frames.
   virtual void OnMediaPushFrameEvent(int /*always 0*/, int /*kind*/, int /*audioFrames*/) {}
 
-  // The last event of a stream. The library frees the stream when this method has returned.
+  // The last event of a stream. The library frees the stream when this method has returned. This
+  // method isn't called for streams that still exist when IRivaRoz::Destroy is called.
   virtual void OnStreamFinalRelease(IRuxTcp* /*stream*/) {}
 
   // A stream that uses several network cards is connected. "members" is the number of network cards
@@ -231,8 +232,8 @@ struct RuxTcpCfg {
   int unused21 = 0;
 };
 
-// The statistics of a stream. Speeds are in bytes per second. "isSend" is 1 for sent data and 0 for
-// received data.
+// The statistics of a stream. "isSend" is 1 for sent data and 0 for received data. Speeds are in
+// bytes per second. Sent data counts towards them when it has arrived at the peer.
 class IRuxInfo {
  public:
   // Writes a speed as text, such as "1.50MB", to the buffer "text". If "current" is 1, this is the
@@ -258,7 +259,8 @@ class IRuxInfo {
   // Returns the share of packets that had to be sent again, from 0 (none) to 1 (all).
   virtual float GetLostRate() = 0;
 
-  // The following members are only useful for debugging.
+  // The following members are only useful for debugging. "spare" and "spare2" are always 0, and
+  // "text" is the string that GetInfo returns.
 
   long long bytesRead;  // received bytes
   long long bytesSent;  // sent bytes that the peer has received
@@ -459,7 +461,9 @@ class IRuxTcp : public IRuxFileTransmitor {
   // streams that send more. Divide large blocks if you send many of them at the same time.
   virtual int SendBuff(unsigned char* data, int length) = 0;
 
-  // Sends a message of up to 64 MB over channel 0. Returns immediately.
+  // Sends a message of up to 64 MB over channel 0. Returns immediately. Returns 0 if the stream
+  // isn't connected. The size of the send buffer doesn't limit messages, and all of them stay in
+  // memory until they have arrived. So before sending many messages, wait for OnStreamMsgWrite.
   virtual int SendMsg(unsigned char* data, int length) = 0;
 
   // Returns the stream's statistics, which the library updates continuously.
@@ -683,10 +687,12 @@ class IRivaRoz {
   // method or Create. Destroy also closes the socket.
   virtual int Attach(int socket) = 0;
 
-  // Closes the endpoint and all its streams, but leaves the socket open. Returns 0.
+  // Closes the endpoint and all its streams, but not a socket that was passed to Attach. Returns 0.
   virtual int Dettach() = 0;
 
-  // Closes the endpoint and all its streams, and frees the endpoint.
+  // Closes the endpoint and all its streams, and frees the endpoint. Doesn't report this to the
+  // sink. If you need OnStreamFinalRelease and OnInteranlThreadExit, first release all streams and
+  // call Dettach.
   virtual void Destroy() = 0;
 
   // Sets the object that receives packets of other protocols. Must be called before Create.

@@ -15,24 +15,33 @@
 // To try this without a real device, start `simulated_camera --link`, which prints its port.
 //
 // Parameters: "channel" is the number of a camera on the device, and "stream" the number of one of
-// its video streams. Both are counted from 0, and stream 0 has the best quality.
+// its video streams. Both are counted from 0, and stream 0 has the best quality. A device has at
+// most 128 cameras.
 //
 // Results: unless a comment says otherwise, functions return 0 if they succeed. If they fail, they
 // return an error number of the device, or one of these codes:
 //    -1  the call isn't valid: for example, the session doesn't exist
 //    -2  the device doesn't respond
-//   -12  the device uses another protocol: connect to it with ke_p2p.h
-//   -13  the connection has failed
+//   -12  the device can't be found by its id, or it uses another protocol: try ke_p2p.h
+//   -13  the connection has failed, or the device at this address uses another protocol
 //   -14  the request couldn't be sent
+//
+// Waiting: vlnk_connect can take a minute. vlnk_rec_find_file_next waits up to 30 seconds for the
+// device's answer, and other functions up to 10 seconds. If the device or the network fails,
+// on_disconnect reports this within a minute.
+//
+// Searches and playbacks: each of them must be stopped, even if its session is already closed.
+// Don't use it after that. The library detects closed sessions, but not stopped searches and
+// playbacks, so the application could crash.
 //
 // Threads: all functions may be called from any thread. Callbacks run on a thread of their session,
 // except on_connect, which runs inside vlnk_connect, and on_disconnect, which can run inside
 // vlnk_close. Inside callbacks, functions that wait for the device fail with -1. Only on_disconnect
 // can connect the session again and then call them.
 //
-// Locks: vlnk_close and vlnk_exit wait until a running callback of the session has returned. So
-// does vlnk_connect if it connects a lost session again. Don't hold a lock that the callback needs
-// while calling these functions.
+// Locks: vlnk_close and vlnk_exit wait until a running callback of the session has returned, unless
+// they are called inside it. So does vlnk_connect if it connects a lost session again. Don't hold a
+// lock that the callback needs while calling these functions.
 #pragma once
 
 #include <stdint.h>
@@ -88,7 +97,11 @@ typedef struct vlnk_callbacks_t {
   void* reserved9;
   void* reserved10;
   void* reserved11;
-  /* Receives each frame of a playback. The parameters have the same meaning as in on_live_frame. */
+  /* Receives each frame of a playback. The parameters have the same meaning as in on_live_frame.
+   * Devices can send the frames faster than they were recorded, so show them according to
+   * "time_ms". If the application is slow, no frames are dropped, and the device has to wait. At
+   * the end of the playback, devices send a video frame without a picture: the 8 bytes
+   * 00 00 00 01 00 00 00 00. */
   void (*on_replay_frame)(proc_context_t* session, void* u, uint32_t type, void* data,
                           uint64_t size, uint32_t channel, uint64_t time_ms, uint32_t width,
                           uint32_t height, uint32_t sample_rate, uint32_t sample_width,
@@ -171,7 +184,8 @@ int vlnk_close(proc_context_t* session);
 
 /* Connects to a device and waits for the result. The device is given by its id, by its IP address
  * and port, or by both: "uid" or "ip" can be null. If connecting has failed or the connection was
- * lost, the session can be connected again. */
+ * lost, the session can be connected again. Returns -13 if the session is still connected, and
+ * leaves the connection open. */
 int vlnk_connect(proc_context_t* session, const char* uid, const char* ip, int32_t port);
 
 /* Connects to a device as vlnk_connect does, and logs in with "verify", an encrypted token that
@@ -179,8 +193,9 @@ int vlnk_connect(proc_context_t* session, const char* uid, const char* ip, int32
 int vlnk_connect2(proc_context_t* session, const char* uid, const char* ip, int32_t port,
                   const char* verify);
 
-/* Logs in and waits for the device's answer. The callback on_login_result also receives the
- * answer. */
+/* Logs in and waits for the device's answer. The callback on_login_result also receives the answer.
+ * An error number of the device means that it has refused the login, normally because the user or
+ * the password is wrong. Devices choose these numbers themselves. */
 int vlnk_login(proc_context_t* session, const char* user, const char* password);
 
 /* Sends a login and returns immediately. The callback on_login_result receives the answer. */
@@ -198,7 +213,9 @@ int vlnk_login2(proc_context_t* session, const char* auth_info, uint64_t auth_in
 /* Except for vlnk_remote_setup, these functions return immediately. Callbacks receive the device's
  * answers. */
 
-/* Starts the live video of a camera. The callback on_live_frame receives the frames. */
+/* Starts the live video of a camera. The callback on_live_frame receives the frames. Several
+ * cameras can send video at the same time, but only one stream each: opening another stream of the
+ * same camera replaces the first. */
 int vlnk_open_stream(proc_context_t* session, uint32_t channel, uint32_t stream);
 
 /* Stops the live video of a camera. */
@@ -236,8 +253,10 @@ replay_search_context_t* vlnk_rec_find_file_start(proc_context_t* session, uint3
                                                   uint64_t to, uint8_t type);
 
 /* Requests the next page of results and waits for it. The page is valid until the next call.
- * Returns null after the last page, and also if the device doesn't respond. If there are no
- * recordings, returns an empty page. */
+ * Returns null after the last page, and also if the device doesn't respond.
+ *
+ * If there are no recordings, every call returns an empty page. A loop must therefore also end when
+ * vlnk_rec_find_file_count returns 0. */
 replay_page_t* vlnk_rec_find_file_next(replay_search_context_t* search);
 
 /* Returns the number of recordings on all pages, or 0 before the first page was requested. */
@@ -263,7 +282,10 @@ int vlnk_find_stop(find_file_context_t* search, int32_t timeout);
 
 /* These functions start to play recordings. The callback on_replay_frame receives the frames.
  * "open_type" is passed to the device; vlnk_rec_play_start passes 0. The functions return null if
- * the request can't be sent. A session can have only one playback at a time. */
+ * the request can't be sent.
+ *
+ * A session can have only one playback at a time. Stop it before starting the next one, because
+ * requests to pause or stop always apply to the playback that was started last. */
 replay_play_context_t* vlnk_rec_play_start(proc_context_t* session, uint32_t count,
                                            const uint8_t* channels, uint64_t from, uint64_t to,
                                            uint32_t type);
@@ -277,7 +299,9 @@ int vlnk_rec_play_continue(replay_play_context_t* playback);
 
 /* Stops a playback and frees it. */
 int vlnk_rec_play_stop(replay_play_context_t* playback);
-int vlnk_rec_play_seek(replay_play_context_t* playback, uint64_t time); /* does nothing */
+
+/* Does nothing. To continue at another time, stop the playback and start a new one. */
+int vlnk_rec_play_seek(replay_play_context_t* playback, uint64_t time);
 
 /* --- Voice calls */
 

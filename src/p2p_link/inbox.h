@@ -42,7 +42,8 @@ class KeyFrameFilter {
     uint32_t lastNumber = 0;
   };
   // Returns the state of a channel, or null if the channel's number is above 127. The filter
-  // accepts all frames of channels with such high numbers.
+  // accepts all frames of such channels. Real devices don't have them, because requests for
+  // recordings can only name 128 channels.
   Channel* FindChannel(uint32_t frameKind, uint32_t channel);
 
   std::array<Channel, 128> live_;

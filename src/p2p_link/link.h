@@ -70,7 +70,7 @@ struct ConnectReport {
   sockaddr_in relayServer{};
   sockaddr_in device{};  // address from which the device's messages arrive; can be a relay
   bool isTcp = false;    // whether the device's messages arrive over TCP
-  // The second address that the device has announced for hole punching.
+  // The device's second address, which the P2P server has sent for hole punching.
   sockaddr_in secondDeviceAddress{};
 };
 

@@ -28,6 +28,10 @@ constexpr int kNoPunchReceived = -1;
 //    40  u32  number that both sides then send in their punch messages
 //    44       address fields: the sender's local address, its second address, its public address
 //             (not in the client's request), and the address of the echo server
+//
+// This library doesn't know its public address. It leaves the second address empty, and a device
+// sends its local address as the public one. The P2P server passes on the address from which the
+// message has arrived instead.
 constexpr size_t kAddressesOffset = 44;
 
 std::string MakeHoleRequest(const std::string& uid, const GatewayResponse& gatewayResponse,

@@ -15,7 +15,7 @@ namespace p2p_link {
 struct PunchResult {
   int result = 0;
   sockaddr_in deviceAddress{};        // the address from which the device's punch message arrived
-  sockaddr_in secondDeviceAddress{};  // the second address that the device has announced
+  sockaddr_in secondDeviceAddress{};  // the device's second address in the P2P server's answer
 };
 
 // Opens a direct path to the device with this id. Before the call, the channel must be connected to

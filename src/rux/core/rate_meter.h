@@ -1,4 +1,5 @@
-// Measures how many bytes and packets are sent or received per second.
+// Measures how many bytes and packets are sent or received per second. Only AddPacket updates the
+// results, so they don't return to 0 when the traffic stops.
 #pragma once
 
 #include "rux/core/version_rules.h"

@@ -80,6 +80,7 @@ void CRuxInfo::UpdateFrom(const Connection& connection) {
       {&IRuxInfo::ackCounterA, -(data.packetsAcknowledged + messages.packetsAcknowledged)},
       {&IRuxInfo::duplicates, read.duplicates + readMessages.duplicates},
       {&IRuxInfo::outOfWindow, read.outOfWindow + readMessages.outOfWindow}};
+  static_assert(std::size(counts) == std::tuple_size_v<decltype(countsAtReset_)>);
   const bool startsAnew = isResetPending_.exchange(false);
   for (size_t i = 0; i < countsAtReset_.size(); ++i) {
     const auto& [field, count] = counts[i];
