@@ -20,7 +20,7 @@ struct ConnectTimeouts {
   base::milliseconds p2pBeforeRelay{6000};
   // The time limit for the complete attempt to connect. 0 disables this limit.
   base::milliseconds total{0};
-  // The session ends when no data has been received from the device for this long.
+  // The session ends when no message has been received from the device for this long.
   std::chrono::seconds session{60};
 };
 

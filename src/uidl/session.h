@@ -62,7 +62,8 @@ class Session {
   // device can end this session to free its slot for another client.
   virtual void RequirePassword() {}
   // Returns whether this log-in may be checked now. Subclasses can make a host wait that has sent
-  // several different wrong passwords.
+  // several different wrong passwords. "login" must contain everything that the check depends on,
+  // for example the account and the password: two log-ins with the same text count as the same one.
   virtual bool MayTryLogin(const std::string& login) const { return true; }
   // Calls checkPassword and returns its result, which says whether the log-in is right. Subclasses
   // can return false without calling checkPassword if the same log-in was refused a moment ago.

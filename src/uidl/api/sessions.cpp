@@ -255,7 +255,7 @@ int AT(int sid, uint32_t guard) {
   constexpr int kWrongGuard = 255;
   if (guard != UIDL_GUARD) return kWrongGuard;
   const SessionOrError session = FindSession(sid);
-  return session.link ? session.link->secondsWithoutData() : 0;
+  return session.link ? session.link->secondsWithoutMessage() : 0;
 }
 
 int XD() {

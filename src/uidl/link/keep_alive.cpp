@@ -5,7 +5,7 @@
 namespace uidl {
 
 void KeepAlive::OnMessageReceived() {
-  secondsWithoutData_ = 0;
+  secondsWithoutMessage_ = 0;
   hasReceivedMessage_ = true;
 }
 
@@ -16,8 +16,8 @@ KeepAlive::Action KeepAlive::NextAction(RouteKind route, Time now) {
   constexpr seconds kPunchDuration{5};
   constexpr milliseconds kPunchInterval{500};
   constexpr seconds kCheckInterval{1};
-  // Keep-alive messages are normally sent every other second. After this many seconds without data,
-  // they are sent every second.
+  // Keep-alive messages are normally sent every other second. After this many seconds without a
+  // message from the peer, they are sent every second.
   constexpr int kFewSilentSeconds = 4;
   const auto nextMultipleOf = [&](Clock::duration interval) {
     return Time((now.time_since_epoch() / interval + 1) * interval);
@@ -29,9 +29,9 @@ KeepAlive::Action KeepAlive::NextAction(RouteKind route, Time now) {
   nextDueTime_ = nextMultipleOf(isPunching ? Clock::duration(kPunchInterval)
                                            : Clock::duration(kCheckInterval));
   if (isPunching) return Action::kSendPunch;
-  if (secondsWithoutData_ > timeout_.count()) return Action::kEndSession;
-  if (!AreTimeoutsDisabled()) ++secondsWithoutData_;
-  hasSkippedAlive_ = !hasSkippedAlive_ && secondsWithoutData_ <= kFewSilentSeconds;
+  if (secondsWithoutMessage_ > timeout_.count()) return Action::kEndSession;
+  if (!AreTimeoutsDisabled()) ++secondsWithoutMessage_;
+  hasSkippedAlive_ = !hasSkippedAlive_ && secondsWithoutMessage_ <= kFewSilentSeconds;
   return hasSkippedAlive_ ? Action::kNone : Action::kSendAlive;
 }
 

@@ -1,4 +1,5 @@
-// Decides when a session sends keep-alive messages, and when it ends because no data was received.
+// Decides when a session sends keep-alive messages, and when it ends because no message was
+// received. The peer's keep-alive messages count, too.
 #pragma once
 
 #include "base/clock.h"
@@ -20,9 +21,9 @@ class KeepAlive {
   Action NextAction(RouteKind route, Time now);
   Time nextDueTime() const { return nextDueTime_; }
 
-  // Sets how long the session stays open while no data is received.
+  // Sets how long the session stays open while no message is received.
   void SetTimeout(std::chrono::seconds timeout) { timeout_ = timeout; }
-  int secondsWithoutData() const { return secondsWithoutData_; }
+  int secondsWithoutMessage() const { return secondsWithoutMessage_; }
 
  private:
   const Role role_;
@@ -30,7 +31,7 @@ class KeepAlive {
   Time startTime_;
   Time nextDueTime_;
   bool hasReceivedMessage_ = false;
-  int secondsWithoutData_ = 0;
+  int secondsWithoutMessage_ = 0;
   bool hasSkippedAlive_ = false;
 };
 

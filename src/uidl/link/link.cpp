@@ -245,9 +245,9 @@ bool Link::CheckPassword(const std::string& login, uint8_t channel,
   return isRight;
 }
 
-int Link::secondsWithoutData() const {
+int Link::secondsWithoutMessage() const {
   const std::lock_guard lock(mutex_);
-  return keepAlive_.secondsWithoutData();
+  return keepAlive_.secondsWithoutMessage();
 }
 
 void Link::SetTimeout(std::chrono::seconds timeout) {

@@ -43,7 +43,7 @@ class Link final : public Session,
   static constexpr size_t kChannelCount = Channels::kCount;
 
   struct Options {
-    std::chrono::seconds timeout{60};  // the session ends after this time without data
+    std::chrono::seconds timeout{60};  // the session ends after this time without a message
     bool usesLan = true;               // also send punch messages to the peer's local addresses
     bool countsPrivateAddressesAsP2p = false;  // report a direct route to a private address as P2P
     bool sendsProbes = true;                   // send additional packets that help hole punching
@@ -138,7 +138,7 @@ class Link final : public Session,
   bool MayTryLogin(const std::string& login) const override;
   bool CheckPassword(const std::string& login, uint8_t channel,
                      const std::function<bool()>& checkPassword) override;
-  int secondsWithoutData() const;
+  int secondsWithoutMessage() const;
   void SetPeerVerified() { isPeerVerified_ = true; }
   // Returns whether the peer has proved to be a real client, for example by logging in. If the
   // device requires no password, any data from the peer is enough. A device whose slots are all in
@@ -146,7 +146,7 @@ class Link final : public Session,
   bool isPeerVerified() const {
     return isPeerVerified_ || (hasReceivedData_ && !requiresPassword_);
   }
-  // Sets how long the session stays open while no data is received.
+  // Sets how long the session stays open while no message is received.
   void SetTimeout(std::chrono::seconds timeout);
   // Sets whether only the first 64 bytes of data messages are scrambled, which saves time. Returns
   // false if the peer can't read such messages.

@@ -42,11 +42,15 @@ void PeerPath::SetRoute(RouteKind route, const Peer& destination) {
 void PeerPath::UpdatePeerAddress(const Message& message, const Peer& from) {
   // Ignore the sender of MSG_KNOCK_RR, because the peer can send this message from any of its
   // ports.
-  if (!IsRelayed(message) && route_ == RouteKind::kP2p && message.command() != MSG_KNOCK_RR) {
-    // Don't change destination_.transport, so that this side keeps sending from the same port. If
-    // each side changed its port whenever the other side does, the changes could go on forever.
-    destination_.address = from.address;
-  }
+  if (IsRelayed(message) || message.command() == MSG_KNOCK_RR) return;
+  // A peer on the local network may also send over its public address. Don't leave the local route
+  // for that, and change only the port. Other hosts can share the peer's IP address, so the message
+  // must contain the session's complete id, which they can't guess.
+  const bool isNewLocalPort = route_ == RouteKind::kLan && message.SessionId() == identity_.id &&
+                              from.address.sin_addr.s_addr == destination_.address.sin_addr.s_addr;
+  // Don't change destination_.transport, so that this side keeps sending from the same port. If
+  // each side changed its port whenever the other side does, the changes could go on forever.
+  if (route_ == RouteKind::kP2p || isNewLocalPort) destination_.address = from.address;
 }
 
 // Fields of MSG_RLY_SESSION_START, by byte offset:

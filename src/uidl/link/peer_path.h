@@ -49,7 +49,7 @@ class PeerPath {
   // Removes the route. The next message from the peer sets a new route.
   void ClearRoute() { route_ = RouteKind::kNone; }
   // Stores the sender of this message as the peer's address, since the peer's router may have
-  // changed the address.
+  // changed the address. On the local network, only the port can change.
   void UpdatePeerAddress(const Message& message, const Peer& from);
   // Handles MSG_RLY_SESSION_START, in which a relay reports that it now forwards this session's
   // messages. Stores what the message contains about the relay and the peer.

@@ -30,8 +30,11 @@ bool IsSound(const AvHeader& header) {
   }
 }
 
-// The message types that this library understands, as a bit mask with one bit for each type. The
-// first word is the number of words in the mask.
+// Both sides send this list of message types when a client logs in. It is a bit mask with one bit
+// for each type. The first word is the number of words in the mask.
+//
+// Only the bit of AV_PKT_RESET is ever read, so a new type needs no bit. The types of reliable
+// sound (21 to 25) have none either: the protocol version says whether a peer supports them.
 constexpr uint32_t kSupportedTypes[] = {4, 0x001F07FB, 0, 0, 0x00030000};
 
 std::string ReadText(std::span<const uint8_t> field) {

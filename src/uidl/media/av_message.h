@@ -95,6 +95,16 @@ enum InternalIOCtrl : uint32_t {
   kFirstApplicationType = 256,
 };
 
+// The version of this protocol. Each message contains the sender's version, so a client learns the
+// device's version only from the answer to its log-in. These versions have added something that the
+// peer must know about:
+//   2  AV_PKT_LOGIN_RESP2 and the list of supported message types
+//   3  log-ins with long accounts and passwords (kLoginFieldSize)
+//   4  serial numbers of log-ins, and the epoch in kCleanVideo
+//   5  reliable sound and statistics
+//   6  the number of the next frame in kCleanVideo
+//   7  the times in video messages and in AV_PKT_VIDEO_DONE, which measure the round trip
+//   8  sound inside the video stream
 constexpr uint16_t kAvVersion = 8;
 constexpr size_t kAvHeaderSize = 24;
 constexpr size_t kMaxIOCtrlData = 1020;

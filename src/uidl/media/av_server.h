@@ -14,7 +14,8 @@ class AvServer final : public AvChannel {
  public:
   struct Options {
     // Returns whether a client may log in with this account and password. If no function is set,
-    // every client may log in. Called while no mutex is locked.
+    // every client may log in. Called on the endpoint's thread while no mutex is locked. It must
+    // return soon, because all sessions wait for it.
     std::function<bool(const std::string& account, const std::string& password)> checkPassword;
     uint32_t serviceType = 0;
     bool canResend = false;  // whether to resend lost video to clients that ask for it

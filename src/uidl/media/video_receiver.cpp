@@ -59,9 +59,9 @@ void VideoReceiver::ReceiveBlock(const AvMessage& message, size_t maxUnreadBytes
   }
   const bool isNew = !WrappingLess()(number, endNumber_);
   if (isNew) endNumber_ = number + 1;
-  // Always accept resent blocks of the frame that must be read next. Otherwise, a full buffer would
-  // stay full.
-  const bool hasFreeSpace = unreadBytes_ < maxUnreadBytes_ || (isResent && number == nextNumber_);
+  // Always accept blocks of the frame that must be read next. Otherwise, a full buffer would stay
+  // full.
+  const bool hasFreeSpace = unreadBytes_ < maxUnreadBytes_ || number == nextNumber_;
   const bool isStored = hasFreeSpace && StoreBlockIfNew(message);
   if (!resends_) return;
 
@@ -272,8 +272,12 @@ int VideoReceiver::GetNextFrameError() {
   }
   const size_t blocks = CountReceivedBlocks(nextNumber_);
   const size_t later = blockCount_ - blocks - CountReceivedBlocks(nextNumber_ + 1);
-  if (blocks == 0 && blockCount_ > kManyBlocks) return AV_ER_LOSED_THIS_FRAME;
-  if (blocks > 0 && (later >= kManyBlocks || CountReceivedBlocks(nextNumber_ + 2) > 0)) {
+  // A full buffer drops later blocks, so they can't be counted. It is enough that two later frames
+  // have begun to arrive.
+  const bool hasDroppedLater = unreadBytes_ >= maxUnreadBytes_ && unreadFrames() > 2;
+  if (blocks == 0 && (blockCount_ > kManyBlocks || hasDroppedLater)) return AV_ER_LOSED_THIS_FRAME;
+  if (blocks > 0 &&
+      (later >= kManyBlocks || CountReceivedBlocks(nextNumber_ + 2) > 0 || hasDroppedLater)) {
     return AV_ER_FRAME_INCOMPLETE;
   }
   if (isTooFarBehind_) StartEpoch(epoch_, false);

@@ -438,6 +438,26 @@ TEST_F(ClientEnd, WithoutResendingContinuesAfterALongPauseInReading) {
   EXPECT_EQ(ReadVideo(), std::pair(500, 5001u));
 }
 
+// The client's buffer has space for two blocks.
+TEST_F(ClientEnd, WithoutResendingContinuesAfterAFrameThatIsLargerThanTheBuffer) {
+  const size_t usualLimit = AvChannel::maxUnreadBytes.exchange(2048);
+  LogIn(false);
+  for (uint16_t position = 0; position < 5; ++position) session_->Deliver(Block(0, position, 5000));
+  EXPECT_EQ(ReadVideo(), std::pair(5000, 0u));
+
+  // One block of the next large frame gets lost, and the frames after it find no space.
+  for (const uint16_t position : {0, 1, 3, 4}) session_->Deliver(Block(1, position, 5000));
+  session_->Deliver(Block(2, 0, 500));
+  EXPECT_EQ(ReadVideo().first, AV_ER_FRAME_NOT_READY);
+  session_->Deliver(Block(3, 0, 500));
+  EXPECT_EQ(ReadVideo(), std::pair(int(AV_ER_FRAME_INCOMPLETE), 1u));
+  for (const uint32_t number : {4, 5, 6, 7}) session_->Deliver(Block(number, 0, 500));
+  EXPECT_EQ(ReadVideo(), std::pair(int(AV_ER_LOSED_THIS_FRAME), 2u));
+  EXPECT_EQ(ReadVideo(), std::pair(int(AV_ER_LOSED_THIS_FRAME), 3u));
+  EXPECT_EQ(ReadVideo(), std::pair(500, 4u));
+  AvChannel::maxUnreadBytes = usualLimit;
+}
+
 TEST_F(ClientEnd, IgnoresFramesAboveTheMaximumSize) {
   LogIn(false);
   session_->Deliver(

@@ -190,6 +190,25 @@ TEST_F(CanalTest, FramesAndMessagesReachTheirCallbacks) {
   EXPECT_EQ(DIDIZ2_ServerStopCanal(server), 0);
 }
 
+// For example, somebody speaks through the device's loudspeaker.
+TEST_F(CanalTest, AClientSendsSoundOnACanalWithSwappedRoles) {
+  const int client = Connect("secret");
+  ASSERT_GE(client, 0);
+  const int device = events_.Wait("server 4");
+  const int speaker = DIDIZ2_CreateChannelForSend(DIDIZ2_GetSessionIDByAVCanal(client), 60, 0, 3, 1,
+                                                  OnClient, OnClientCanal);
+  ASSERT_GE(speaker, 0);
+  const auto onSound = [](int, int result, const char*, int size, const void*, uint32_t, void*) {
+    events->Add("sound", result < 0 ? result : size);
+  };
+  ASSERT_GE(DIDIZ2_CreateChannelForReceive(DIDIZ2_GetSessionIDByAVCanal(device), 3, 1, 60, OnServer,
+                                           OnServerCanal, nullptr, nullptr, onSound),
+            0);
+  EXPECT_EQ(events_.Wait("client 4"), 0);
+  EXPECT_EQ(DIDIZ2_SendAudioData(speaker, 138, 2, "hello", 5), 0);
+  EXPECT_EQ(events_.Wait("sound"), 5);
+}
+
 TEST_F(CanalTest, WaitsForThePeerUntilTheWaitIsAborted) {
   const int clientCanal = Connect("secret");
   ASSERT_GE(clientCanal, 0);
