@@ -144,14 +144,14 @@ void ConnectManager2::LiveResume() {
 }
 
 void ConnectManager2::SearchRec(int start, int end, int channel, long conn) {
-  if (channel < 0) return;
+  if (!CanHaveRecordings(channel)) return;
   base::pluginLog(base::kLogDetail, "startTime = %d, endTime  = %d, channel = %d", start, end,
                   channel);
   if (const auto device = FindDevice(conn)) device->SearchRec(start, end, channel);
 }
 
 void ConnectManager2::StartPlayback(int start, int end, int channel, int window, long conn) {
-  if (channel < 0) return;
+  if (!CanHaveRecordings(channel)) return;
   CallWithConnection(conn, [&](struct_keconnect2& entry) {
     AssignWindow(entry, window);
     entry.channel = channel;
@@ -175,7 +175,7 @@ void ConnectManager2::ResumePlayback(long conn) {
 }
 
 void ConnectManager2::DownloadStartPlayback(int start, int end, int channel, long conn) {
-  if (channel < 0) return;
+  if (!CanHaveRecordings(channel)) return;
   base::pluginLog(base::kLogDetail, "HandleConnect DoDownloadStartPlayback conn = %ld", conn);
   CallWithConnection(conn, [&](struct_keconnect2& entry) {
     entry.channel = channel;

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <atomic>
+#include <cstdint>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -52,6 +53,10 @@ class ConnectManager2 {
   void LiveResume();
 
   // --- Recordings on the device. Times are in seconds since 1970.
+
+  // Returns false if requests for recordings of this channel are ignored. The devices' protocols
+  // send this channel as one byte, so a larger number would select another camera.
+  static bool CanHaveRecordings(int channel) { return channel >= 0 && channel <= UINT8_MAX; }
   void SearchRec(int start, int end, int channel, long conn);
   void StartPlayback(int start, int end, int channel, int window, long conn);
   void StopPlayback(long conn);

@@ -38,6 +38,7 @@ bool GLES_ConnectorManager::ChangeStream(const LiveVideo& video, long conn) {
 }
 
 bool GLES_ConnectorManager::StartPlayback(const RecordedVideo& video, long conn) {
+  if (!ConnectManager2::CanHaveRecordings(video.channel)) return false;
   if (!CanOpenChannel(video.channel, conn) || !IsValidWindow(video.window)) return false;
   CancelWaitingVideo(conn, video.window);
   const auto [played, isFirst] = playedChannels_.try_emplace(conn, video.channel);

@@ -54,7 +54,7 @@ void ConnectVideo(DemoInstance& plugin, const PageArguments& arguments) {
 
 void OpenVideo(DemoInstance& plugin, const PageArguments& arguments) {
   const int window = GetWindowToOpen(plugin, arguments);
-  const int channel = arguments.GetByte("channel");
+  const int channel = arguments.GetByteChannel("channel");
   const int stream = arguments.GetByte("stream");
   const long conn = arguments.GetConnectionHandle("conn");
   plugin.WriteToConsole("GLES_V2_OpenVideo..");
@@ -91,7 +91,7 @@ void ChangeStreamMode(DemoInstance& plugin, const PageArguments& arguments) {
   int window = arguments.GetInteger("winindex");
   if (window < 0) window = plugin.pageContexts().GetModuleWinIndex(conn);
   if (window < 0) return;
-  const LiveVideo video{arguments.GetByte("channel"), arguments.GetByte("streamid"), window};
+  const LiveVideo video{arguments.GetByteChannel("channel"), arguments.GetByte("streamid"), window};
   OpenVideoInWindow(window, conn, plugin,
                     [&] { return plugin.videoManager().ChangeStream(video, conn); });
 }

@@ -19,7 +19,7 @@ void SearchRecord(DemoInstance& plugin, const PageArguments& arguments) {
 // events contain the page's argument "ctx" in place of a window number.
 void ConnectAndSearchRecord(DemoInstance& plugin, const PageArguments& arguments) {
   const long conn = plugin.handleConnect(arguments, arguments.GetInteger("ctx"));
-  SearchRecordings(plugin, arguments, arguments.GetByte("channel"), conn);
+  SearchRecordings(plugin, arguments, arguments.GetByteChannel("channel"), conn);
 }
 
 bool PlayRecording(DemoInstance& plugin, const PageArguments& arguments, int window, long conn) {

@@ -32,6 +32,11 @@ int8_t PageArguments::GetByte(const char* key) const {
   return static_cast<int8_t>(GetInteger(key));
 }
 
+int PageArguments::GetByteChannel(const char* key) const {
+  const int channel = GetInteger(key);
+  return channel >= 0 && channel <= std::numeric_limits<int8_t>::max() ? channel : -1;
+}
+
 float PageArguments::GetNumber(const char* key) const {
   const pp::Var value = message_.Get(key);
   if (value.is_int()) return static_cast<float>(value.AsInt());

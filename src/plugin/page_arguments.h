@@ -13,6 +13,8 @@ class PageArguments {
 
   int GetInteger(const char* key) const;  // cuts off the fraction
   int8_t GetByte(const char* key) const;  // returns the lowest 8 bits of the integer
+  // Returns the number of a channel, or -1 if it isn't from 0 to 127.
+  int GetByteChannel(const char* key) const;
   float GetNumber(const char* key) const;
   std::string GetText(const char* key) const;
   // Returns the handle of a connection. Pages send it as decimal text.

@@ -247,11 +247,14 @@ TEST(Requests, SearchReportsEachRecordingAndTheEnd) {
   const long conn = manager.CreateConnector();
   manager.SearchRec(100, 200, 0, conn);  // ignored, because there is no device yet
   manager.Connect("1.2.3.4:80", "user:pw", conn);
+  manager.SearchRec(1000, 2000, 256, conn);  // ignored, because this channel can't have recordings
   manager.SearchRec(1000, 2000, 4, conn);
   ASSERT_TRUE(events.WaitFor("recordings end"));
   EXPECT_THAT(events.Texts(), ElementsAre("status 0 code 0 window -1", "status 3 code 0 window -1",
                                           "recording 1000 to 1005 type 1",
                                           "recording 1010 to 1015 type 1", "recordings end"));
+  EXPECT_THAT(devices.Requests(),
+              ElementsAre("nat connect3 1.2.3.4:80", "login user:pw", "find 4 1000 2000"));
 }
 
 // A window shows the connection that was opened in it last.

@@ -15,6 +15,8 @@ using browser::Event;
 using browser::Host;
 using test_devices::BubbleCamera;
 using test_support::Colour;
+using testing::Contains;
+using testing::HasSubstr;
 
 constexpr Colour kRed{255, 0, 0};
 
@@ -444,8 +446,10 @@ TEST(Device, ReceivesTheCommandsAndDataOfThePage) {
   const BubbleCamera camera({.dataAnswer = R"({"volume":5})"});
   Host host({.size = kFourWindows});
   const std::string conn = ShowLiveVideo(host, camera, 0);
+  host.SendCommand("ptzctrl", {{"conn", conn}, {"channel", 256}, {"type", 2}, {"param1", 4}});
   host.SendCommand("ptzctrl", {{"conn", conn}, {"type", 3}, {"param1", 5}});
-  EXPECT_TRUE(camera.WaitForRequest("ptz channel=0"));
+  EXPECT_TRUE(camera.WaitForRequest("ptz channel=0 command=1 start=1 speed=5"));
+  EXPECT_THAT(camera.GetRequests(), Contains(HasSubstr("ptz")).Times(1)) << "channel 256 is moved";
   host.SendCommand("senddata", {{"conn", conn}, {"data", R"({"get":"volume"})"}});
   EXPECT_EQ(
       pp::VarDictionary(host.WaitForEvent("OnVconData").values.Get("buf")).Get("volume").AsInt(),

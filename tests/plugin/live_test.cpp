@@ -103,8 +103,11 @@ TEST(LiveVideo, ChangesItsStreamAndItsWindow) {
       host.SendCommand(command, {{"conn", invalidConn}, {"winindex", 1}, {"winIndex", 1}});
       EXPECT_TRUE(ShowsColour(host.WaitForNextPicture(), 1, kGreen)) << command << invalidConn;
     }
-    host.SendCommand(command, {{"conn", conn}, {"channel", -1}, {"winindex", 1}, {"winIndex", 1}});
-    EXPECT_TRUE(ShowsColour(host.WaitForNextPicture(), 1, kGreen)) << command;
+    for (const int channel : {-1, 256}) {
+      host.SendCommand(command,
+                       {{"conn", conn}, {"channel", channel}, {"winindex", 1}, {"winIndex", 1}});
+      EXPECT_TRUE(ShowsColour(host.WaitForNextPicture(), 1, kGreen)) << command << channel;
+    }
   }
 
   // The camera doesn't have this channel.

@@ -97,6 +97,8 @@ int ProtocolBubble::OpenChannel(int channel, int stream, bool open) {
 
 int ProtocolBubble::PtzCtrl(int channel, REMOTE_PTZ_CMD command, bool start, int8_t speedOrPreset,
                             int8_t) {
+  // The message has one byte for the channel. A larger number would move another camera.
+  if (channel > UINT8_MAX) return -1;
   std::string message = MakeMessageHeader(kPtz);
   for (const int byte : {channel, int{command}, int{start}, int{speedOrPreset}}) {
     message += static_cast<char>(byte);
