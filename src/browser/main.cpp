@@ -1,5 +1,6 @@
 // The viewer, a small browser that loads only the plug-in. It reads the page's commands from
-// standard input and writes the plug-in's events to standard output.
+// standard input and writes the plug-in's events to standard output. The browser's console, which
+// also reports unknown commands, goes to standard error.
 //
 // Usage: viewer [--size WIDTHxHEIGHT] [--offscreen] [--plugin FILE]
 #include <unistd.h>

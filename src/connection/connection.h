@@ -29,7 +29,8 @@ class KEConnect {
   // or Disconnect, the returned device ignores all requests.
   std::shared_ptr<Device> GetDevice();
 
-  // Runs a task on the decode thread, after all earlier requests that change the video. If
+  // Runs a task on the decode thread, after all earlier requests that change the video. If the task
+  // sends an event, the page can receive it after a disconnect; see DecodeThread::PostTask. If
   // "startsPendingDownload" is true, a download that is waiting for its file name starts after the
   // task.
   void PostToPlayer(DecodeThread::Task task, bool startsPendingDownload = false);

@@ -30,7 +30,9 @@ class DecodeThread {
 
   void StopSendingEvents() { player_.StopSendingEvents(); }
 
-  // Runs a task on the decode thread, between two frames.
+  // Runs a task on the decode thread, between two frames. The task also runs if the page has
+  // disconnected in the meantime, so the page can receive the task's events after the disconnect.
+  // To send an event of the device, use PostReport instead.
   void PostTask(Task task);
 
   // Queues a task that reports an event of a device to the page. The task is skipped if

@@ -44,6 +44,8 @@ class Player {
   // the pictures. "isOnWall" means that the camera is mounted on a wall.
   void SetDeviceLensCircle(const media::LensCircle& circle, bool isOnWall);
   bool IsWallMode() const { return isWallMode_; }  // may be called from any thread
+  // Calls a function of Events. Tasks that send an event of the device must be queued with
+  // DecodeThread::PostReport.
   template <class... Parameters, class... Values>
   void SendEvent(void (Events::*event)(long, Parameters...), const Values&... values) {
     if (!areEventsStopped_) (events_.*event)(conn_, values...);

@@ -45,7 +45,8 @@ constexpr char kUsage[] =
     "  --size WIDTHxHEIGHT the picture size of the main streams; by default 640x360\n"
     "  --rate N            pictures per second; by default 25\n"
     "  --soup              uses the protocol SOUP over TCP instead of the protocol bubble\n"
-    "  --link              uses the protocol of the P2P link SDK (vlnk.h)\n"
+    "  --link              uses the protocol of the P2P link SDK (vlnk.h). The viewer only finds\n"
+    "                      this camera at port 10000, so add --port 10000\n"
     "  --fisheye           shows a room from its ceiling through a fisheye lens\n"
     "  --search            gives the camera an id, by which it can be found on the local network\n";
 
