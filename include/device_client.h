@@ -89,9 +89,8 @@ class IClient {
 
   // Starts to connect to a device and returns immediately. The sink's OnConnectStatusChange reports
   // the result. "host" is the device's address, "devid" its id, and "port" its port. "host" or
-  // "devid" can be null. Returns -1 if the client is being closed.
-  // If the previous attempt has failed, this method waits until the sink has handled the failure.
-  // Don't hold a lock that the sink needs while calling it.
+  // "devid" can be null. Returns -1 if the client is being closed. Don't hold a lock that the sink
+  // needs while calling this method: see IClientSink.
   virtual int Connect(char* host, char* devid, unsigned int port) = 0;
 
   // Does the same as Close.
@@ -99,7 +98,7 @@ class IClient {
 
   // Starts to close the connection and returns immediately. The sink's OnConnectStatusChange
   // reports the result. Returns 3 if the client is closing now, 2 if it was already disconnected,
-  // and 4 if it can't be closed.
+  // and 4 if it can't be closed. Don't hold a lock that the sink needs while calling this method.
   virtual int Close() = 0;
 
   // Does nothing and returns -1. Use Connect.
@@ -113,10 +112,11 @@ class IClient {
   // connected, and 4 if it doesn't respond.
   virtual int CheckUser(char* user, char* password) = 0;
 
-  // Starts the live video of a camera. The sink's OnStream receives the frames.
+  // Starts the live video of a camera. The sink's OnStream receives the frames. A client can have
+  // only one live video: the next one replaces it.
   virtual int OpenChannel(int channel, int stream) = 0;
 
-  // Closes the live stream that was opened last.
+  // Stops the live video.
   virtual void CloseChannel() = 0;
 
   // Sets the object that receives events and data, or null for none. Waits until no method of the
@@ -185,8 +185,9 @@ class IClient {
   // alarm's number.
   virtual int PullAlarmMsg(const char* type, int channel, long ticket) = 0;
 
-  // Sends a message that is written in the device's own protocol. The connection method "bubble"
-  // doesn't support this.
+  // Sends a message that is written in the device's own protocol: an XML text with its final NUL,
+  // which "length" includes. The library ignores answers that it doesn't know. The connection
+  // method "bubble" doesn't support this method.
   virtual int SendData(void* data, unsigned long length) = 0;
 
   // Requests the list of recordings between two times. The sink's OnFetchRecLists receives the
@@ -211,18 +212,20 @@ class IClient {
   virtual int GetTcptServer(char* host, int size, unsigned short* port) = 0;
 
   // Call this after the machine has changed to another network. For all clients of this program,
-  // closes the connections that can't continue on the new network. Returns 0.
+  // closes the connections that usually can't continue on the new network. If one of the others no
+  // longer works, this is reported after up to 45 seconds. Returns 0.
   static int ResetTransfer();
 };
 
 // Receives the events and data of a client. An application derives from this class and overrides
 // the methods that it needs.
 //
-// All data from the device is received on one thread of the client. A method may wait for the
-// device and call all methods of the client. Data is valid until the method returns.
+// All data from the device is received on one thread of the client. OnConnectStatusChange is called
+// on several threads, also inside Connect and Close. A method may wait for the device and call all
+// methods of the client. Data is valid until the method returns.
 //
-// setSink and DestroyClient wait until a running method of the sink has returned. Don't hold a lock
-// that the sink needs while calling them.
+// Don't hold a lock that the sink needs while calling Connect, Disconnect, Close, setSink or
+// DestroyClient. These functions call the sink, or wait until its running methods have returned.
 class IClientSink {
  public:
   virtual ~IClientSink() = default;
@@ -235,8 +238,9 @@ class IClientSink {
   virtual void OnConnectStatusChange(int /*status*/, int /*argument*/) {}
 
   // Both methods receive every frame of the live video. "frameType" is 0 for sound, 1 for a key
-  // frame and 2 for another video frame. "timeMs" is the frame's timestamp in milliseconds.
-  // "sampleWidth" is in bits. A codec is a name such as "H264" or "G711A".
+  // frame and 2 for another video frame. "timeMs" is the frame's timestamp in milliseconds,
+  // normally since 1970. With the method "bubble", it contains only the lowest 32 bits of this
+  // time. "sampleWidth" is in bits. A codec is a name such as "H264" or "G711A".
   virtual void OnStream(void* /*data*/, unsigned int /*length*/, unsigned int /*frameType*/,
                         unsigned long long /*timeMs*/, unsigned int /*width*/,
                         unsigned int /*height*/, unsigned int /*sampleRate*/,
@@ -263,7 +267,7 @@ class IClientSink {
   virtual void OnConnectReq(int, int, unsigned int /*ip*/, unsigned short /*port*/, unsigned int) {}
 
   // Called after IClient::OpenChannel, before OnStream receives the first frame. "text" is the
-  // device's own description of the stream.
+  // device's own description of the stream. Never called with the method "bubble".
   virtual void OnStreamReqOpen(int /*channel*/, int /*stream*/, const char* /*text*/) {}
 
   // Receives what IClient::PullAlarmMsg has requested, in several parts if it is long. "type" is 0

@@ -13,8 +13,8 @@
 //   ke_p2p_exit();
 //
 // Functions: all functions may be called from any thread. If they need an answer from the device,
-// they wait for it. Unless a comment says otherwise, they return 0 if they succeed and a negative
-// number if they fail.
+// they wait for it, for up to 20 seconds. Connecting can take half a minute. Unless a comment says
+// otherwise, the functions return 0 if they succeed and a negative number if they fail.
 //
 // Parameters: "device" is a connection. "channel" is the number of a camera on the device, and
 // "stream" the number of one of its video streams. Both are counted from 0, and stream 0 has the
@@ -22,7 +22,9 @@
 //
 // Connections: a P2PHandle is valid from ke_p2p_create_p2phandle to ke_p2p_close. There can be 256
 // handles. If all are in use, ke_p2p_create_p2phandle first closes those whose devices have
-// disconnected.
+// disconnected. When the network fails, it can take 45 seconds until OnDisconnect reports this. The
+// library doesn't connect again by itself. The application can connect the same handle again, and
+// must then log in again.
 //
 // Callbacks: OnConnect, OnLoginResult and OnPtzResult are called inside the function that causes
 // them. So is OnDisconnect, unless the device has closed the connection. All other callbacks run on
@@ -86,10 +88,12 @@ typedef struct P2PCallBack {
   // another video frame. Sound begins with a header of 36 bytes, which applications can skip.
   void (*OnRecvFrame)(P2PHandle device, unsigned short reserved, unsigned short frameType,
                       void* data, int length);
-  // Receives the same frames as OnRecvFrame, with their properties. "timeMs" is the frame's
-  // timestamp in milliseconds, "sampleWidth" is in bits, and "codec" is a name such as "H264" or
-  // "G711A". With the method "bubble", width and height can be larger than the visible picture, for
-  // example 640 x 368 instead of 640 x 360.
+  // Receives the same data as OnRecvFrame, including the header of the sound, and the properties of
+  // each frame. "timeMs" is the frame's timestamp in milliseconds, normally since 1970.
+  // "sampleWidth" is in bits, and "codec" is a name such as "H264" or "G711A". With the method
+  // "bubble", "timeMs" contains only the lowest 32 bits of the time, so it returns to 0 every 49.7
+  // days. Width and height can then be larger than the visible picture, for example 640 x 368
+  // instead of 640 x 360.
   void (*OnRecvFrameEx)(P2PHandle device, unsigned short frameType, void* data, int length,
                         unsigned long long timeMs, unsigned int width, unsigned int height,
                         unsigned int sampleRate, unsigned int sampleWidth, unsigned int channels,
@@ -109,7 +113,7 @@ typedef struct P2PCallBack {
   void (*OnConnectReq)(P2PHandle device, int, int, unsigned int ip, unsigned short port,
                        unsigned int);
   // Called after ke_p2p_open_channel, before OnRecvFrame receives the first frame. "text" is the
-  // device's own description of the stream.
+  // device's own description of the stream. Never called with the method "bubble".
   void (*OnOpenChannel)(P2PHandle device, int channel, int stream, const char* text);
   // Receives what ke_p2p_pull_alarmmsg has requested.
   void (*OnRecvAlarmMsg)(P2PHandle device, P2PAlarmMsgData* message);
@@ -143,7 +147,8 @@ P2PHandle ke_p2p_connect(const char* id, int unused);
 
 // Connects to a device and waits for the result. The device is given by its id, by its address and
 // port, or by both: "id" or "address" can be null. If the address belongs to another kind of
-// device, connecting can succeed nevertheless; the login then fails.
+// device, connecting can succeed nevertheless; the login then fails. If the handle is already
+// connected, does nothing and returns 0, so use a new handle for another device.
 int ke_p2p_connect3(P2PHandle device, const char* id, const char* address, unsigned short port);
 
 // Connects to a device as ke_p2p_connect3 does, and logs in with "verify", an encrypted token that
@@ -158,9 +163,10 @@ int ke_p2p_connect2(P2PHandle device, const char* id, const char* address, unsig
 // respond, 2 if the user or the password is wrong, and -1 if the device isn't connected.
 int ke_p2p_login(P2PHandle device, const char* user, const char* password);
 
-// Returns the connection method (see OnConnect), or "BadProtoName" if the device isn't connected.
-// Use this function or OnDisconnect to find out whether a device is still connected. Functions that
-// wait for the device, such as ke_p2p_getChannelCount, are too slow for this.
+// Returns the connection method (see OnConnect), "BadProtoName" if the device isn't connected, or
+// null if the handle was closed. ke_p2p_create_p2phandle can also close it: see "Connections"
+// above. Use this function or OnDisconnect to find out whether a device is still connected.
+// Functions that wait for the device, such as ke_p2p_getChannelCount, are too slow for this.
 const char* ke_p2p_GetConnectProto(P2PHandle device);
 
 // Returns a string that applications can log when a connection method starts: "BubbleNotYet" for
@@ -168,8 +174,8 @@ const char* ke_p2p_GetConnectProto(P2PHandle device);
 // methods.
 const char* ke_p2p_GetConnectStepStr(P2PHandle device, const char* method);
 
-// Closes a connection immediately. Functions that are waiting for its device return an error. No
-// callback of the connection runs after this function has returned.
+// Closes a connection immediately, and stops its playback. Functions that are waiting for its
+// device return an error. No callback of the connection runs after this function has returned.
 void ke_p2p_close(P2PHandle device);
 
 // --- Settings ----------------------------------------------------------------------------------
@@ -193,8 +199,9 @@ int ke_p2p_set_clientinfo_version(const char* version);
 // Sets the relay server for all connections that are created afterwards.
 int ke_p2p_set_tcpt_server(const char* host, unsigned short port);
 
-// Call this after the machine has changed to another network. Closes all connections that can't
-// continue on the new network. OnDisconnect is called for each of them.
+// Call this after the machine has changed to another network. Closes the connections that usually
+// can't continue on the new network, and calls OnDisconnect for each of them. The other connections
+// stay open. If they no longer work, OnDisconnect reports this later: see "Connections" above.
 int ke_p2p_reset_transfer(void);
 
 // --- Finding devices ---------------------------------------------------------------------------
@@ -234,8 +241,10 @@ bool SetupDeviceNetwork(const char* id, const char* ssid, const char* psk, bool 
 // --- Using a device ----------------------------------------------------------------------------
 
 // If "open" is 1, starts the live video of a camera: the callbacks OnRecvFrame and OnRecvFrameEx
-// receive the frames. If "open" is 0, stops the live video that was started last. Call ke_p2p_login
-// first.
+// receive the frames. If "open" is 0, stops the live video. A connection can have only one live
+// video: the next one replaces it. Call ke_p2p_login first. Returns 0 even if the device doesn't
+// have this camera. In this case no frames arrive, and with the method "websocket", OnDisconnect is
+// called.
 int ke_p2p_open_channel(P2PHandle device, int channel, int stream, int open);
 
 // Returns how many cameras the device has.
@@ -298,9 +307,10 @@ typedef struct FileRecords {
 } FileRecords;
 
 // Searches the device for recordings between "start" and "end", and waits until the search is
-// complete. Returns a task for the following functions, or null if the search fails. Most devices
-// need a separate request for each day. On these devices, only the last 366 days before "end" are
-// searched.
+// complete. Returns a task for the following functions, or null if the device can't be reached. If
+// the device doesn't answer, the task has only the recordings that were found until then, and
+// ke_p2p_rec_FindFileCount returns -1. Most devices need a separate request for each day. On these
+// devices, only the last 366 days before "end" are searched.
 PlaybackSearchTask* ke_p2p_rec_FindFileTaskStart(P2PHandle device, char* channels, int count,
                                                  int start, int end, int type);
 
@@ -312,14 +322,17 @@ int ke_p2p_rec_FindFileCount(unsigned long task);
 // the last result.
 FileRecords* ke_p2p_rec_FindFileNext(unsigned long task);
 
-// Frees the task with its results, and sets the caller's pointer to null.
+// Frees the task with its results, and sets the caller's pointer to null. ke_p2p_close doesn't free
+// the tasks of its connection.
 int ke_p2p_rec_FindFileTaskClose(PlaybackSearchTask** task);
 
-// Receives each frame of a playback. At the end of a recording, it also receives a video frame
-// without a picture: the 8 bytes 00 00 00 01 00 00 00 00.
+// Receives each frame of a playback. After the last recording, it also receives a video frame
+// without a picture: the 8 bytes 00 00 00 01 00 00 00 00. Sound has no header here, unlike in
+// OnRecvFrame. Frames can arrive faster than they were recorded. To slow the device down, wait in
+// this callback: no frames are lost.
 //   frameType  0 for sound, 1 for a key frame, 2 for another video frame
 //   subKind    a number of the device that can be ignored
-//   timeMs     the frame's timestamp in milliseconds
+//   timeMs     the frame's timestamp in milliseconds, which shows when to play the frame
 //   timeSec    when the frame was recorded, in seconds since 1970
 typedef void PlaybackData(void* data, int size, int frameType, int width, int height,
                           const char* codec, int sampleRate, int sampleWidth, int channels,
@@ -350,7 +363,8 @@ int ke_p2p_rec_PlaybackStop(unsigned long playback);
 #ifdef __cplusplus
 }  // extern "C"
 
-// Sends a message that is written in the device's own protocol. The connection method "bubble"
-// doesn't support this. Only for C++.
+// Sends a message that is written in the device's own protocol: an XML text with its final NUL,
+// which "length" includes. The library ignores answers that it doesn't know. The connection method
+// "bubble" doesn't support this function. Only for C++.
 int ke_p2p_send_data(P2PHandle device, void* data, unsigned long length);
 #endif

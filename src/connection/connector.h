@@ -30,8 +30,9 @@ struct TalkPacket {
 };
 
 // Receives everything that a device sends. The device library calls these functions on its own
-// threads, and their arguments are valid only during the call. A call can still be running when the
-// connection has already switched to another device.
+// threads, and their arguments are valid only during the call. The functions must not call the
+// connector, and only OnRecvRecFrame may block. A call can still be running when the connection has
+// already switched to another device.
 class DeviceEvents {
  public:
   virtual ~DeviceEvents() = default;

@@ -28,6 +28,7 @@ using testing::StartsWith;
 
 constexpr seconds kTimeout{20};
 constexpr const char* kMethodNames[] = {"bubble", "hole", "turn", "stcp", "websocket"};
+static_assert(std::size(kMethodNames) == Protocol::kTypeCount);
 
 // Controls the connection attempts of all five methods and records them.
 class MethodScript {

@@ -20,7 +20,7 @@
 //  28  width or sample rate
 //  32  height or sample width
 //  36  codec
-//  40  frame
+//  40  extension words, which this camera doesn't send, then the frame
 namespace test_devices {
 namespace {
 

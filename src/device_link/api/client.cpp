@@ -246,6 +246,7 @@ void Client::RunConnect(const std::string& host, const std::string& id, uint16_t
   }
   if (!winner) return ReportStatus(STATUS_CONNECT_FAILED);
   constexpr std::string_view kMethods[] = {"bubble", "hole", "turn", "stcp", "websocket"};
+  static_assert(std::size(kMethods) == Protocol::kTypeCount);
   ReportStatus(STATUS_CONNECT_SUCCESS,
                static_cast<int>(std::ranges::find(kMethods, winner->ProtoName()) - kMethods));
   ReportStatus(STATUS_CONNECT_DONE);

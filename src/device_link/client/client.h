@@ -30,7 +30,7 @@ class ClientSink : public ProtocolSink {
 };
 
 // The client of one device. All functions may be called from any thread, but the sink's functions
-// must not call them.
+// may call only GetConnectedProtocol.
 class DeviceClient {
  public:
   // Closes the client if it is still open.

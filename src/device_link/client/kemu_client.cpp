@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <chrono>
+#include <iterator>
 #include <utility>
 
 #include "base/log.h"
@@ -24,6 +25,16 @@ constexpr std::chrono::seconds kRelayDelay{3};
 
 // The length of a UID. Only the uidl library can find devices with such ids.
 constexpr size_t kUidlIdLength = 20;
+
+// All connection methods, beginning with the one that Connect prefers.
+constexpr Protocol::_enProtocolType kMethodsByPreference[] = {
+    Protocol::kBubble, Protocol::kHole, Protocol::kSoupOverTcp, Protocol::kTurn,
+    Protocol::kSoupOverWebSocket};
+static_assert(std::size(kMethodsByPreference) == Protocol::kTypeCount);
+
+bool IsRelay(Protocol::_enProtocolType method) {
+  return method == Protocol::kTurn || method == Protocol::kSoupOverWebSocket;
+}
 
 }  // namespace
 
@@ -86,8 +97,7 @@ bool KemuClient::StartAllConnectors(const Target& target) {
     isDeviceOffline_ = false;
     loggedFrames_ = 0;
     protocols_.swap(protocols);
-    results_.fill(isUidl ? Result::kFailed : Result::kPending);
-    results_[Protocol::kSoupOverTcp] = Result::kPending;
+    results_.fill(Result::kFailed);  // StartConnector changes this for the methods that are tried
     holeFailure_ = 0;
   }
   StartConnector("connect local", &KemuClient::LocalConnector, target,
@@ -104,6 +114,10 @@ bool KemuClient::StartAllConnectors(const Target& target) {
 // started, marks the methods as failed.
 void KemuClient::StartConnector(const char* name, void (KemuClient::*connector)(const Target&),
                                 const Target& target, std::initializer_list<Method> methods) {
+  {
+    const std::lock_guard lock(mutex_);
+    for (const Method method : methods) results_[method] = Result::kPending;
+  }
   std::thread thread;
   const auto run = [=, this, methods = std::vector(methods)] {
     (this->*connector)(target);
@@ -141,11 +155,9 @@ std::shared_ptr<Protocol> KemuClient::WaitForConnectedProtocol() {
 }
 
 std::optional<KemuClient::Method> KemuClient::FindBestMethod(bool relaysAllowed) const {
-  for (const Method direct : {Protocol::kBubble, Protocol::kHole, Protocol::kSoupOverTcp}) {
-    if (results_[direct] == Result::kConnected) return direct;
-  }
-  for (const Method relay : {Protocol::kTurn, Protocol::kSoupOverWebSocket}) {
-    if (relaysAllowed && results_[relay] == Result::kConnected) return relay;
+  for (const Method method : kMethodsByPreference) {
+    if (results_[method] == Result::kConnected && (relaysAllowed || !IsRelay(method)))
+      return method;
   }
   return std::nullopt;
 }

@@ -1,5 +1,5 @@
-// Tries the five connection methods for one device: directly with bubble or SOUP, by hole punching,
-// and through two kinds of relays. All methods are tried at the same time.
+// Tries all connection methods for one device: directly with bubble or SOUP, by hole punching, and
+// through two kinds of relays. All methods are tried at the same time.
 //
 // The first direct connection is used immediately, with or without hole punching. A relay is used
 // only after a delay, or when hole punching has failed.

@@ -1,5 +1,6 @@
-// Closes connections that stop working when the network changes. Neither the client nor the device
-// would notice the change by itself.
+// Closes connections over RUX and RDT as soon as the network changes, so that the application
+// doesn't have to wait for their timeout. Connections over TCP and reliable UDP stay open. If they
+// no longer work on the new network, they end after their timeout.
 #pragma once
 
 #include <functional>

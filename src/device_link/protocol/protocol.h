@@ -1,6 +1,10 @@
 // A Protocol connects to a device over one route, for example directly or through a relay, and then
 // exchanges messages with the device. Each connection tries a Protocol of every kind and keeps the
 // best one.
+//
+// The protocols that use SOUP derive from SoupSession. They leave the transmission of their
+// messages to a Transfer, for example over TCP or RUX. So a new route for SOUP needs a Protocol,
+// and also a Transfer if no existing one can transmit the messages.
 #pragma once
 
 #include <netinet/in.h>
@@ -19,11 +23,13 @@ namespace device_link {
 class Protocol;
 
 // Receives everything that a device sends. The functions are called on the protocol's receive
-// threads. They must not wait for the device or for an application, because the receive threads
-// also have to read the device's answers to requests.
+// threads, which also have to read the device's answers to requests. So they must not send a
+// request and wait for its answer. Callbacks of an application that may block must run on a
+// CallbackThread.
 class ProtocolSink {
  public:
-  // Called once, after all other functions, if the connection ends without a call of Close.
+  // Called once, after all other functions, if the connection ends without a call of Close. After a
+  // change of the network, it is called on a background thread.
   virtual void OnClose(Protocol* protocol) {}
 
   // Receives each frame of the live video and sound.
@@ -57,12 +63,18 @@ enum class LoginResult {
 // a comment says otherwise.
 class Protocol : public RemotePtz {
  public:
+  // A new kind of protocol also needs changes in these places:
+  //   client/kemu_client.cpp  a connector that tries it (see StartAllConnectors), and its place in
+  //                           kMethodsByPreference
+  //   api/client.cpp          its place in kMethods, which applications receive as a number
+  //   api/p2p_session.cpp     recordsOverVcon_, if it has its own commands for recordings
+  //   include/                its name and number in ke_p2p.h and device_client.h
   enum _enProtocolType { kBubble, kHole, kTurn, kSoupOverTcp, kSoupOverWebSocket };
   static constexpr int kTypeCount = 5;
 
   static std::unique_ptr<Protocol> CreateProtocolIns(_enProtocolType type, ProtocolSink& sink);
-  // Must be called after the network has changed. Closes every connection that can't continue on
-  // the new network, and notifies the connection's sink. Returns 0.
+  // Must be called after the network has changed. Closes the connections that have a
+  // NetworkChangeListener, and notifies their sinks. Returns 0.
   static int ResetTransfer();
 
   // Derived classes must call Close in their destructors.
@@ -71,8 +83,9 @@ class Protocol : public RemotePtz {
   virtual const char* ProtoName() const = 0;
 
   // Waits until the device is connected and returns 0, or returns a nonzero value if that fails.
-  // "ip" is empty for protocols that find the device by its id. ProtocolHole returns a
-  // cloud::HoleFailure if hole punching fails.
+  // "ip" and "port" are the address of the device or, for kSoupOverWebSocket, of the relay.
+  // Protocols that find the device through the server of setYoraServer don't need them.
+  // ProtocolHole returns a cloud::HoleFailure if hole punching fails.
   virtual int ConnectToServer(const std::string& ip, uint16_t port, const std::string& id) = 0;
   // Sets the address of the cloud server that arranges hole punching and relays for the device.
   virtual void setYoraServer(const sockaddr_in& server) {}

@@ -47,7 +47,7 @@ class SoupSession : public Protocol, protected TransferSink, protected SoupEvent
   int ConnectThrough(std::shared_ptr<Transfer> transfer, const std::string& ip, uint16_t port,
                      const std::string& id);
   // Makes sure that the connection is closed when the network changes. Must be called before
-  // ConnectThrough.
+  // ConnectThrough if the transfer uses RUX or RDT: see NetworkChangeListener.
   void CloseOnNetworkChange();
   // Sets the device id that CheckUser sends to the device with the login.
   void SetYoraId(const std::string& id);
@@ -57,7 +57,8 @@ class SoupSession : public Protocol, protected TransferSink, protected SoupEvent
 
   // Called on the transfer's receive thread:
   void OnPack(std::span<const uint8_t> message) override;
-  // Reports the loss of the connection to the sink, but only once.
+  // Reports the loss of the connection to the sink, but only once. After a change of the network,
+  // called on a background thread.
   void OnDisconnect() override;
   void OnPartialMessage() override { hangDetector_.RestartTimeout(); }
   bool ShouldKeepWaitingForData() override;

@@ -401,15 +401,16 @@ constexpr struct {
 // A media message. Numbers are little-endian:
 //
 //   0  u32  magic
+//   4  u32  unused
 //   8  u32  type of the frame
 //  12  u32  length of the frame's data
 //  16  i32  time: microseconds
 //  20  u32  time: seconds
-//  24  u32  number of unused 4-byte words between the header and the data
+//  24  u32  number of extension words
 //  28  u32  width, or sample rate
 //  32  u32  height, or bits per sample
 //  36       name of the codec, 4 bytes
-//  40       unused words, then the frame's data
+//  40       extension words of 4 bytes, which this client ignores, then the frame's data
 std::optional<DeviceFrame> ReadMediaFrame(std::span<const uint8_t> message) {
   constexpr uint32_t kMagic = 0x534F55FF;
   constexpr size_t kHeaderSize = 40;

@@ -30,7 +30,8 @@ class StreamTransfer : public Transfer {
                                   const std::atomic<bool>& stop) = 0;
   // Returns the message with the header that the protocol requires.
   virtual std::string MakeFrame(std::span<const uint8_t> message) const = 0;
-  // Called on the receive thread. Delivers messages until the connection ends.
+  // Called on the receive thread. Delivers messages until the connection ends. Returns what was
+  // being read at that moment, for the log.
   virtual DisconnectReason ReadMessages(int fd) = 0;
 
   // Fills the buffer with received data. Returns false if the connection ends before that, or if
