@@ -148,7 +148,8 @@ P2PHandle ke_p2p_connect(const char* id, int unused);
 // Connects to a device and waits for the result. The device is given by its id, by its address and
 // port, or by both: "id" or "address" can be null. If the address belongs to another kind of
 // device, connecting can succeed nevertheless; the login then fails. If the handle is already
-// connected, does nothing and returns 0, so use a new handle for another device.
+// connected, stays connected to the same device, calls OnConnect again and returns 0. The
+// application must then log in again. Use a new handle for another device.
 int ke_p2p_connect3(P2PHandle device, const char* id, const char* address, unsigned short port);
 
 // Connects to a device as ke_p2p_connect3 does, and logs in with "verify", an encrypted token that

@@ -152,7 +152,7 @@ TEST(Session, ImmediateDisconnectIsReportedExactlyOnce) {
     session->Close();
     bool isConnected = false;
     for (const std::string& event : listener.Events()) {
-      if (event == "connect fake" || event == "disconnect 3") {
+      if (event == "disconnect 3") {
         EXPECT_FALSE(isConnected);
       }
       if (event == "disconnect 5") {
@@ -162,6 +162,19 @@ TEST(Session, ImmediateDisconnectIsReportedExactlyOnce) {
     }
     EXPECT_FALSE(isConnected);
   }
+}
+
+TEST(Session, SecondConnectOnlyRequiresANewLogin) {
+  Listener listener;
+  const auto session = P2PSession::Create(listener, MakeClientFactory(false));
+  EXPECT_EQ(session->Connect("", "device", 80), 0);
+  const auto protocol = session->GetConnectedProtocol();
+  EXPECT_EQ(session->Login("admin", "pw"), 0);
+  EXPECT_EQ(session->Connect("", "another device", 80), 0);
+  EXPECT_EQ(session->GetConnectedProtocol(), protocol);
+  EXPECT_FALSE(session->acceptedLogin());
+  EXPECT_EQ(std::ranges::count(listener.Events(), "connect fake"), 2);
+  session->Close();
 }
 
 TEST(Session, VconsReceiveTheDataOfTheirPrograms) {

@@ -82,6 +82,7 @@ int P2PSession::Connect(const std::string& id, const std::string& address, uint1
               "ke_p2p_connect3 return[%#lx]: ERR: called from the connection's callback", handle_);
     return -1;
   }
+  std::shared_ptr<Protocol> winner;
   {
     std::unique_lock lock(mutex_);
     // Wait until the loss of the previous connection is reported. The wait is limited, because the
@@ -93,12 +94,15 @@ int P2PSession::Connect(const std::string& id, const std::string& address, uint1
     if (!isLossReported && state_ == State::kConnected) state_ = State::kIdle;
     stateChanged_.wait(lock, [&] { return !isConnecting_ || isClosing_; });
     if (isClosing_) return -1;
-    if (state_ == State::kConnected) return 0;
+    if (state_ == State::kConnected) winner = GetConnectedProtocol();
     isConnecting_ = true;
     acceptedLogin_.reset();
   }
-  const int result = client_->Connect(address, id, port);
-  const std::shared_ptr<Protocol> winner = client_->GetConnectedProtocol();
+  int result = 0;
+  if (!winner) {
+    result = client_->Connect(address, id, port);
+    winner = client_->GetConnectedProtocol();
+  }
   deviceLog(kLogResult, "ke_p2p_connect3 return[%#lx]: [%s/%s:%u] Connect %s, holeRet:%d", handle_,
             id.c_str(), address.c_str(), port, winner ? "success!" : "failed", -result);
   if (winner) recordsOverVcon_ = winner->ProtoName() != std::string_view("websocket");
@@ -142,7 +146,7 @@ void P2PSession::ReportLostConnection() {
   PostCallback({}, [this](auto) {
     {
       const std::lock_guard lock(mutex_);
-      if (state_ != State::kConnected || GetConnectedProtocol()) return;
+      if (state_ != State::kConnected || isConnecting_ || GetConnectedProtocol()) return;
       state_ = State::kLost;
       isReportingLoss_ = true;
     }

@@ -86,9 +86,12 @@ struct P2PSession final : std::enable_shared_from_this<P2PSession>,
   // Returns whether the connection was lost and the application hasn't started to connect again.
   bool HasLostConnection();
 
-  // Connects to a device by its id, its address, or both. Returns 0 on success and a negative
-  // number on failure. Calls OnConnect or OnDisconnect before it returns. OnConnect receives
+  // Connects to a device by its id, its address, or both. Returns 0 on success and a negative number
+  // on failure. Calls OnConnect or OnDisconnect before it returns. OnConnect receives
   // methodNameForOnConnect or, if this is null, the name of the connection method.
+  //
+  // If the session is already connected, the connection stays as it is. The application must
+  // nevertheless log in again.
   int Connect(const std::string& id, const std::string& address, uint16_t port,
               const char* methodNameForOnConnect = nullptr);
   // The result of Login if the device disconnects before it answers.
