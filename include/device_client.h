@@ -186,8 +186,8 @@ class IClient {
   virtual int PullAlarmMsg(const char* type, int channel, long ticket) = 0;
 
   // Sends a message that is written in the device's own protocol: an XML text with its final NUL,
-  // which "length" includes. The library ignores answers that it doesn't know. The connection
-  // method "bubble" doesn't support this method.
+  // which "length" includes. The library ignores answers that it doesn't know. Devices that are
+  // connected by "bubble" don't support such messages.
   virtual int SendData(void* data, unsigned long length) = 0;
 
   // Requests the list of recordings between two times. The sink's OnFetchRecLists receives the
@@ -239,8 +239,8 @@ class IClientSink {
 
   // Both methods receive every frame of the live video. "frameType" is 0 for sound, 1 for a key
   // frame and 2 for another video frame. "timeMs" is the frame's timestamp in milliseconds,
-  // normally since 1970. With the method "bubble", it contains only the lowest 32 bits of this
-  // time. "sampleWidth" is in bits. A codec is a name such as "H264" or "G711A".
+  // normally since 1970. If the device is connected by "bubble", it contains only the lowest 32
+  // bits of this time. "sampleWidth" is in bits. A codec is a name such as "H264" or "G711A".
   virtual void OnStream(void* /*data*/, unsigned int /*length*/, unsigned int /*frameType*/,
                         unsigned long long /*timeMs*/, unsigned int /*width*/,
                         unsigned int /*height*/, unsigned int /*sampleRate*/,

@@ -37,7 +37,8 @@ class DeviceEvents {
  public:
   virtual ~DeviceEvents() = default;
   virtual void OnDisconnect(int reason) = 0;
-  // Receives a frame of live video. Sound can begin with a header, which MakeMediaFrame removes.
+  // Receives each frame of the live video and its sound. Sound frames can begin with a header,
+  // which MakeMediaFrame removes.
   virtual void OnRecvFrame(const DeviceFrame&) = 0;
   virtual void OnRecvRecFrame(const DeviceFrame&) = 0;
   // Receives data from a data channel. "vcon" is the handle that vconCreate has returned, or null

@@ -22,8 +22,8 @@ enum Status {
   NET_STATUS_CLOSED = 9,      // the page has disconnected from the device
   NET_STATUS_AUTHOFAIL = 10,  // the device refused the user, the password or the token
   NET_STATUS_TIMEOUT = 11,
-  // The connection was closed normally. Only p2p_link can report this. OnStatus then also receives
-  // its code, -10.
+  // The connection was closed normally. Only p2p_link can report this. The parameter "code" of
+  // OnStatus is then -10.
   NET_STATUS_PEERCLOSED = 12,
   // An attempt to open live video has ended. This status doesn't tell whether it has succeeded.
   NET_STATUS_CHANNELOPEN = 13,

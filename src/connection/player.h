@@ -44,8 +44,8 @@ class Player {
   // the pictures. "isOnWall" means that the camera is mounted on a wall.
   void SetDeviceLensCircle(const media::LensCircle& circle, bool isOnWall);
   bool IsWallMode() const { return isWallMode_; }  // may be called from any thread
-  // Calls a function of Events. Tasks that send an event of the device must be queued with
-  // DecodeThread::PostReport.
+  // Calls a function of Events. If a task calls SendEvent to report something that the device has
+  // done, queue the task with DecodeThread::PostReport.
   template <class... Parameters, class... Values>
   void SendEvent(void (Events::*event)(long, Parameters...), const Values&... values) {
     if (!areEventsStopped_) (events_.*event)(conn_, values...);
@@ -137,9 +137,9 @@ class Player {
   media::Recorder recorder_;
   std::string recordingPath_;  // empty while nothing is recorded
   base::Clock::time_point recordingRequestTime_;
-  // How many files the page has asked to record during the current stream. If it asks for a second
-  // file during a download, this file may be for the next download: pages can send the file's name
-  // before they request the download.
+  // How many files the page has asked to record during the current stream. Pages can send a file's
+  // name before they request the download. So if a page asks for a second file during a download,
+  // the file may be meant for the next download.
   int requestedFileCount_ = 0;
 };
 

@@ -123,8 +123,8 @@ void GLES_STRUCT::SetSelectedWindow(int window) {
   windows_[window].SetSelected(true);
 }
 
-// "<=" also includes the window after those of the first page, because web pages and applications
-// may already open video there.
+// "<=" is right: applications and web pages may also open video in the first window of the second
+// page, although it is hidden.
 bool GLES_STRUCT::CanOpenVideoIn(int window) const {
   return IsValidWindow(window) &&
          (window <= WindowCountInLayout(layout_) ||

@@ -147,7 +147,7 @@ struct GLES_STRUCT {
   };
 
   Layout CurrentLayout() const { return {layout_, width_, height_}; }
-  bool HasPage(int page) const;  // false for a last page with empty cells
+  bool HasPage(int page) const;  // also false for the last page if it has empty cells
   // Returns the window that a cell of the layout shows. Returns -1 if the cell is empty, which can
   // happen on the last page.
   int WindowInCell(int cell) const;

@@ -93,8 +93,9 @@ class VUDerev {
   // after the circle was set.
   int announcedWidth_ = 0;
   int announcedHeight_ = 0;
-  // How many older pictures may still be decoded before that picture. Until this is 0,
-  // announcedWidth_ and announcedHeight_ are set again for each decoded picture.
+  // How many older pictures may still be decoded before the picture that announcedCircle_ refers
+  // to. Until this is 0, announcedWidth_ and announcedHeight_ are set again for each decoded
+  // picture.
   int queuedPictures_ = 0;
   bool detectsCircle_ = false;
   std::vector<Capture> captures_;

@@ -23,8 +23,8 @@ class FrameJoiner {
   void ResetForNewStream() { isWaitingForPicture_ = false; }
 
  private:
-  // Collects the data of the frames without a picture, and then of the next picture. The returned
-  // frame refers to this data, so the data isn't cleared until the next call.
+  // Collects the data of frames that contain no picture, and then the data of the next picture. The
+  // joined frame refers to this memory, so the data is cleared only when the next frame is added.
   std::vector<uint8_t> data_;
   bool isWaitingForPicture_ = false;
   bool isKeyFrame_ = false;

@@ -79,9 +79,9 @@ void Disconnect(DemoInstance& plugin, const PageArguments& arguments) {
   const long conn = arguments.GetConnectionHandle("conn");
   plugin.videoManager().DisconnectVideo(conn);
   // A new connection can get the same handle immediately, and the page would think that late events
-  // of the old device belong to it. After this wait, only the events about a short recording that
-  // was deleted and about a requested snapshot can still arrive. The main thread doesn't wait for
-  // them, because finishing a file can take long.
+  // of the old device belong to it. So wait until no more events arrive. There are two exceptions:
+  // the events about a short recording that was deleted, and about a requested snapshot. The main
+  // thread doesn't wait for them, because finishing a file can take long.
   plugin.connections().WaitForRunningEventHandler(conn);
   plugin.WriteToConsole("GLES_V2_DisconnectDevice.");
   if (!plugin.connectionPool().ReleaseHandle(conn)) plugin.connections().DestroyConnector(conn);

@@ -39,8 +39,8 @@ class CRuxEvent final : public IRuxEvent {
     isPending_ = keepsSignal_ && waitingThreads_ == 0;
     signalled_.notify_all();
   }
-  // Does nothing. Applications can call this only for events whose keepsSignal_ is false. SetEvent
-  // then only wakes the threads that are already waiting, so there is nothing to reset.
+  // Does nothing. Applications can call this only for events whose keepsSignal_ is false. For these
+  // events, SetEvent only wakes the threads that are already waiting and never sets isPending_.
   void ResetEvent() override {}
   int Wait(int ms) override {
     std::unique_lock lock(mutex_);

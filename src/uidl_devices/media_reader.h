@@ -14,7 +14,8 @@ namespace uidl {
 enum class MediaSource { kLive, kRecording };
 
 struct MediaFrame : base::DeviceFrame {
-  uint8_t value = 0;   // any number that the device has sent with a video frame
+  // AV_FrameInfo::value of a video frame (av.h): a number whose meaning depends on the device
+  uint8_t value = 0;
   bool isEnd = false;  // marks the end of a recording
 };
 

@@ -59,8 +59,8 @@ enum class WheelStyle {
   kHemisphere,
   kSmallView,  // enlarges the sub-view under the pointer
   kPanorama,   // enlarges the panorama, up to twice its initial size
-  // Moves the eye toward the picture, up to its initial distance. After that, narrows the field of
-  // view.
+  // Moves the eye toward the picture, but not closer than at the beginning. After that, narrows the
+  // field of view.
   kSphere,
 };
 

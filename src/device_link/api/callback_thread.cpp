@@ -25,7 +25,7 @@ void CallbackThread::Post(std::span<const uint8_t> data, std::function<void(Data
   constexpr base::milliseconds kShortRequest{20};
   Callback added{{}, std::move(callback)};
   std::unique_lock lock(mutex_);
-  // Waits until the queue is shorter than kMaxQueuedBytes, but normally at most for kMaxWait.
+  // Waits until the queue is shorter than kMaxQueuedBytes, or until kMaxWait has passed.
   //
   // If a request to the device has been pending for kShortRequest, the wait ends early, because
   // only the calling thread can receive the answer. Shorter requests don't end the wait. Otherwise,

@@ -57,7 +57,7 @@ class SoupSession : public Protocol, protected TransferSink, protected SoupEvent
 
   // Called on the transfer's receive thread:
   void OnPack(std::span<const uint8_t> message) override;
-  // Reports the loss of the connection to the sink, but only once. After a change of the network,
+  // Notifies the sink that the connection was lost, but only once. After a change of the network,
   // called on a background thread.
   void OnDisconnect() override;
   void OnPartialMessage() override { hangDetector_.RestartTimeout(); }

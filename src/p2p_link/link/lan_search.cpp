@@ -22,7 +22,8 @@ constexpr auto kIdleTimeout = 60s;  // how long the thread runs after the last s
 constexpr int kInitialQueries = 9;
 constexpr auto kInitialQueryInterval = 30ms;
 constexpr auto kQueryInterval = 3s;
-// A device that doesn't answer FindDevice() is still found if it has answered within this time.
+// FindDevice() also finds a device that doesn't answer now, but has answered an earlier search
+// within this time.
 constexpr auto kAnswerLifetime = 3 * kQueryInterval;
 constexpr auto kReportInterval = 1s;
 // FindDevice() searches in this many rounds. In each round, it sends a query and waits this long

@@ -44,7 +44,7 @@ class Transport {
   // is open. Returns false if this takes longer than the limit.
   using ConnectionOpener =
       std::function<bool(const std::shared_ptr<Connection>& connection, base::milliseconds limit)>;
-  // Also opens a connection over UDP or TCP, but is meant for threads that don't run the transport.
+  // Opens a connection over UDP or TCP. Must be called on a thread that doesn't run the transport.
   // Calls "open" for each attempt. To cancel, set "stop" and make "open" return. Returns null if
   // the peer can't be reached.
   std::shared_ptr<Connection> Connect(uint32_t connectionKey, const PeerAddress& peer, bool tcpOnly,

@@ -3,8 +3,9 @@
 
 #include "render/quad_screen.h"
 
-// The turning page. LoadTexture sets the snapshot that it shows. The snapshot's first row must be
-// the bottom row of the view, as in the result of glReadPixels.
+// Draws the turning page while the embed changes to another page of windows. LoadTexture sets the
+// snapshot of the view that the turning page shows. Its first row must be the bottom row of the
+// view, as in the result of glReadPixels.
 class RotatePage : public QuadScreen {
  public:
   RotatePage(float size, float aspect);

@@ -38,7 +38,7 @@ class OutlineFrame : public LineFigure, public IFrameDraw {
   virtual gl::Lines MakeOutline(const FrameExtent&) const = 0;
   void DrawShape() override;
 
-  FrameExtent drawnExtent_{};  // the part that the lines in lines_ surround
+  FrameExtent drawnExtent_{};  // the part of the picture that the lines in lines_ surround
 };
 
 // An outline on the hemisphere view. Its edges are parts of two circles of latitude and two

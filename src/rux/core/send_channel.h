@@ -68,7 +68,7 @@ class SendChannel {
   void Transmit(SentPacket& packet, size_t windowPosition, bool isRampingUp);
   bool MustRequestAck(bool isRampingUp);
   void SendAckRequest();
-  // Returns how many bytes the packets contain that weren't marked before.
+  // Returns the total size of those packets that weren't marked before.
   size_t MarkPacketsAsArrived(size_t firstPosition, size_t packetCount);
   void RemoveDeliveredPackets();
   void MarkLostPackets();

@@ -21,8 +21,8 @@ using std::chrono::seconds;
 struct BackgroundSessions {
   std::mutex mutex;
   // Guarded by mutex:
-  std::set<int> clientSessions;  // avClientStart doesn't wait for the device's answer
-  std::set<int> deviceSessions;  // avServStart doesn't wait until a client has logged in
+  std::set<int> clientSessions;  // sessions in which avClientStart doesn't wait
+  std::set<int> deviceSessions;  // sessions in which avServStart doesn't wait
 };
 
 BackgroundSessions& backgroundSessions() {

@@ -25,8 +25,8 @@ class PortSearch {
   void OfferPorts(const std::vector<sockaddr_in>& addresses, const Message& punchMessage);
   // Adds more public addresses of the peer. Can be called while the search is running.
   void AddAddresses(const std::vector<sockaddr_in>& addresses);
-  // Stops sending punch messages, because hole punching has succeeded or failed. The offered ports
-  // that have received a message stay open.
+  // Stops sending punch messages, because hole punching has succeeded or failed. Ports that were
+  // offered to the peer stay open if they have received a message.
   void StopHolePunching() { isPunchingOver_ = true; }
 
  private:

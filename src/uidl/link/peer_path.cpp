@@ -43,9 +43,10 @@ void PeerPath::UpdatePeerAddress(const Message& message, const Peer& from) {
   // Ignore the sender of MSG_KNOCK_RR, because the peer can send this message from any of its
   // ports.
   if (IsRelayed(message) || message.command() == MSG_KNOCK_RR) return;
-  // A peer on the local network may also send over its public address. Don't leave the local route
-  // for that, and change only the port. Other hosts can share the peer's IP address, so the message
-  // must contain the session's complete id, which they can't guess.
+  // On the local network, follow the peer only to another port of the same IP address. A message
+  // from another IP address may have come over the peer's public address, and the local route is
+  // better. Other hosts can share the peer's IP address, so the message must contain the session's
+  // complete id, which they can't guess.
   const bool isNewLocalPort = route_ == RouteKind::kLan && message.SessionId() == identity_.id &&
                               from.address.sin_addr.s_addr == destination_.address.sin_addr.s_addr;
   // Don't change destination_.transport, so that this side keeps sending from the same port. If

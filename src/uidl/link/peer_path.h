@@ -90,9 +90,9 @@ class PeerPath {
   PeerAbilities abilities_;
   uint8_t peerRouter_ = kUnknownRouter;
   bool scramblesPartly_ = false;
-  // When a message was last sent whose answer can open a route, or 0. The round-trip time is
-  // measured from then until the session opens. The local network has its own start time, because
-  // the other routes are tried at the same time.
+  // The time of the latest message that can open the session when the peer answers it, or 0. The
+  // round-trip time is measured from then until the session opens. The local network has its own
+  // start time, because the other routes are tried at the same time.
   Time lanRoundTripStart_;
   Time otherRoundTripStart_;
   milliseconds roundTrip_{0};  // 0 if the round-trip time wasn't measured

@@ -272,8 +272,8 @@ int VideoReceiver::GetNextFrameError() {
   }
   const size_t blocks = CountReceivedBlocks(nextNumber_);
   const size_t later = blockCount_ - blocks - CountReceivedBlocks(nextNumber_ + 1);
-  // A full buffer drops later blocks, so they can't be counted. It is enough that two later frames
-  // have begun to arrive.
+  // A full buffer drops later blocks, so they can't be counted. In this case, the missing blocks
+  // count as lost when two later frames have begun to arrive.
   const bool hasDroppedLater = unreadBytes_ >= maxUnreadBytes_ && unreadFrames() > 2;
   if (blocks == 0 && (blockCount_ > kManyBlocks || hasDroppedLater)) return AV_ER_LOSED_THIS_FRAME;
   if (blocks > 0 &&

@@ -65,9 +65,9 @@ void Sender::QueuePacket(MsgType type, std::string_view data) {
 
 void Sender::MarkPacketsAsAcknowledged(uint64_t first, uint64_t last, bool areEarlierPacketsLost,
                                        Time now) {
-  // A missing packet counts as lost if a packet has arrived that was sent more than this time plus
-  // a quarter of the round trip later. If the difference is smaller, the later packet may have
-  // overtaken the missing one.
+  // A missing packet counts as lost when a later packet has arrived. But if both packets were sent
+  // shortly after each other, the later one may only have overtaken the missing one. So the time
+  // between them must be longer than this margin plus a quarter of the round trip.
   constexpr milliseconds kReorderingMargin{2};
   if (last < firstNumber_ || outgoing_.empty()) return;
   const uint64_t end = firstNumber_ + outgoing_.size();
