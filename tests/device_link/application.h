@@ -57,8 +57,8 @@ class Application {
   std::string vconData_;
 };
 
-// Checks that the live frames match the clip, which the camera plays from its beginning. There must
-// be more pictures than the clip has.
+// Checks that the live frames match the clip, which the camera plays from its beginning. Pass more
+// frames than the clip has, so that the test also covers the start of the clip's second round.
 void ExpectClip(const std::vector<Application::Frame>& frames, const test_devices::Clip& clip);
 
 // A connection that the destructor closes.

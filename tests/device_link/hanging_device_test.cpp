@@ -71,8 +71,8 @@ TEST_F(HangingDevice, DevicesWithNothingToSendStayConnected) {
   bubble.SetFaults({.hasNoSignal = true});
   soup.SetFaults({.hasNoSignal = true});
   relay.SetFaults({.hasNoSignal = true});
-  // No stream of "idle" is opened, so this camera has nothing to send. "slow" sends only the
-  // message below.
+  // From now on, both cameras send nothing by themselves. That is normal for "idle", which has no
+  // open stream. "slow" only sends the message that this test sends below.
   idle.SetFaults({.sendsNothing = true});
   slow.SetFaults({.sendsNothing = true});
   for (const int i : {0, 1, 2, 4}) ASSERT_EQ(ke_p2p_open_channel(connections[i], 0, 0, 1), 0);

@@ -37,8 +37,8 @@ class SimulatedCloud {
 
  private:
   std::string AnswerRequest(const std::string& request) const {
-    // This request reports something about a connection. Clients accept any answer that contains
-    // the tick of their report, so return the report itself.
+    // The client reports that a connection has begun or ended. It only expects an answer with the
+    // same tick, so return the request itself.
     if (request.find("<session>") != request.npos) return request;
     if (request.find("<cmd>20101</cmd>") == request.npos) return "";
     std::string body =

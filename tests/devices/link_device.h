@@ -108,7 +108,8 @@ class LinkDevice {
   std::atomic<int> lossInterval_ = 0;
   std::atomic<bool> ignoresOpenRequests_ = false;
   std::atomic<int> datagramCount_ = 0;
-  std::atomic<uint32_t> punchNumber_ = 0;  // 0 if no punch messages are answered
+  // Only punch messages that contain this number are answered, or none if it is 0.
+  std::atomic<uint32_t> punchNumber_ = 0;
 
   std::mutex mutex_;
   // Guarded by mutex_:

@@ -55,7 +55,7 @@ class LinkSession : public Session {
   bool loggedIn_ = false;
   std::map<uint32_t, ClipPlayer> live_;  // by channel number
   // The recording that a search has found, until the client fetches it. Each search finds exactly
-  // one recording, whose bytes are those of the search condition.
+  // one recording. Its description is a copy of the search condition.
   std::string foundRecord_;
   std::optional<ClipPlayer> replay_;
   uint32_t replayChannel_ = 0;

@@ -30,8 +30,8 @@ int ReadUidlCommand(const std::string& message);
 std::string ScrambleMessage(const std::string& message);
 std::string UnscrambleMessage(const std::string& datagram);
 
-// Returns an address as messages contain it. Unlike in the rest of a message, the numbers are
-// big-endian:
+// Returns the bytes that represent an address in a message. Unlike in the rest of a message, the
+// numbers are big-endian:
 //
 //   0  u16  always 2, which stands for IPv4
 //   2  u16  port

@@ -449,8 +449,8 @@ TEST(Decoder, ScalesTheLensCircleToThePictureSize) {
     EXPECT_EQ(circle.y, height / 2);
     EXPECT_EQ(circle.radius, 530 * height / 1080);
   }
-  // A circle that is set now is in pixels of the next picture, even if the previous picture had
-  // another size.
+  // The next picture has another size than the previous one. The new circle must be measured in
+  // pixels of the next picture.
   decoder.UpdateCircleParameter({.x = 320, .y = 180, .radius = 170});
   ASSERT_TRUE(
       decoder.DecodeVideo(device.SendFrame(KeyFrame(SolidColourPainter({}), 640, 360), "H264")));

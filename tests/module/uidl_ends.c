@@ -41,8 +41,8 @@ typedef struct Route {
 static const Route kRoutes[] = {
     {"lan", -1, 0, 0, UIDL_MODE_LAN, 0},
     {"hole", 0, -1, 0, UIDL_MODE_P2P, 0},
-    /* For two home networks, which may use the same private addresses. With the default timeouts,
-       the client must find a direct connection, without a relay. */
+    /* This case is used between two home networks, which may use the same private addresses. With
+       the default timeouts, the client must find a direct connection, without a relay. */
     {"direct", -1, -1, 0, UIDL_MODE_P2P, 0},
     {"relay", 0, 0, 0, UIDL_MODE_RELAY, 1},
     {"tcp_relay", 0, 0, 1, UIDL_MODE_RELAY, 2},

@@ -318,7 +318,8 @@ TEST(Views, ChangeWithThePagesCommands) {
   EXPECT_GT(MeanColourDifference(getNewWindowPicture(), before), 1);
   host.SendCommand("disablegrid");
   EXPECT_LT(MeanColourDifference(getNewWindowPicture(), before), 0.5);
-  // A missing angle counts as 0 degrees. This must be ignored, because nothing would be visible.
+  // A missing angle counts as 0 degrees. The plug-in must ignore this angle, because nothing would
+  // be visible.
   host.SendCommand("updateviewangle", {{"index", 0}});
   EXPECT_LT(MeanColourDifference(getNewWindowPicture(), before), 0.5);
   host.SendCommand("updateviewangle", {{"index", 0}, {"angle", 30}});

@@ -339,8 +339,8 @@ TEST(Bursts, MaximisingTwiceRestoresTheLayout) {
   host.WaitForPictures(2);
   EXPECT_TRUE(ShowsColour(host.WaitForNextPicture(), 3, kBlack));
 
-  // The layout with a single window maximises the selected window, too. But unlike "switchbmax",
-  // the same command doesn't restore the previous layout when it is sent again.
+  // The layout with a single window also maximises the selected window. When "splitscreen" is sent
+  // again, the window stays maximised. "switchbmax" would restore the previous layout.
   for (int i = 0; i < 2; ++i) {
     host.SendCommand("splitscreen", {{"mode", 0}});
     host.WaitForPictures(2);

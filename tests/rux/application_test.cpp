@@ -354,7 +354,7 @@ TEST_P(ApplicationTest, LowCostDisablesMessagesAndWriteEvents) {
   IRuxTcp* const stream = client.Connect(server.address());
   EXPECT_FALSE(SendMessage(stream, "message"));
   char file[] = "/proc/self/exe";
-  EXPECT_FALSE(stream->SendFile(file));  // the commands of file transfers are messages
+  EXPECT_FALSE(stream->SendFile(file));  // a file can't be offered while no messages can be sent
   for (int i = 0; i < 10; ++i) EXPECT_TRUE(Send(stream, "data"));
   server.WaitForData(10);
   EXPECT_EQ(client.writeEvents, 0);
@@ -371,8 +371,8 @@ TEST_P(ApplicationTest, ClosedStreamsAreRemovedUnlessTheyAreHeld) {
   EXPECT_EQ(client->GetClientsCount(), 2);
   EXPECT_TRUE(BecomesTrue([&] { return client->GetClientsCount() == 1; }));
   EXPECT_FALSE(held->IsConnected());
-  // Calling Destroy once more is a mistake of the application. It is only logged while the stream
-  // is still in memory.
+  // Calling Destroy once more is a mistake of the application. The library logs it, provided that
+  // the stream is still in memory.
   const auto streamOwner = static_cast<CRuxTcp*>(held)->shared_from_this();
   held->Destroy();
   held->Destroy();

@@ -294,8 +294,9 @@ TEST_P(EventsTest, CanWaitForSpaceInAnotherStream) {
       << "waiting must not use a whole processor core";
 }
 
-// The viewer is no longer reachable, so no space becomes free in the gateway's send buffer. When
-// the gateway closes its endpoint, the event that waits for this space must end nevertheless.
+// The viewer is no longer reachable, so no space becomes free in the gateway's send buffer. An
+// event handler of the gateway waits for this space. It must return when the gateway closes its
+// endpoint.
 TEST_P(EventsTest, StopWaitingForSpaceWhenTheEndpointCloses) {
   TestEndpoint viewer(GetParam()), camera(GetParam());
   LossyPath path(ntohs(viewer.address().sin_port));

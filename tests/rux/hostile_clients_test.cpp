@@ -49,7 +49,7 @@ TEST_P(HostileClients, CannotMakeAnEndpointSendDataToOthers) {
             3 * kHandshakePacketSize * std::size(guesses));
 }
 
-constexpr uint32_t kMaxUnfinishedHandshakes = 5000;  // the limit of an endpoint
+constexpr uint32_t kMaxUnfinishedHandshakes = 5000;  // the same limit as in the library
 
 // The client has received the answer to its first packet. Before it can continue, its stream is
 // evicted, because the endpoint has too many half-open streams. The client must connect

@@ -84,7 +84,8 @@ class RawPeer {
   const Version version_;
   const sockaddr_in endpoint_;
   const base::Socket socket_{socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0)};
-  std::map<uint16_t, uint32_t> clocks_;  // the endpoint's clocks from step 2, by stream id
+  // The clocks that the endpoint has sent in step 2 of the handshakes, by stream id.
+  std::map<uint16_t, uint32_t> clocks_;
   std::string latestDatagram_;
 };
 

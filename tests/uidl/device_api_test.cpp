@@ -155,7 +155,7 @@ TEST_F(DeviceApi, ANewClientWaitsUntilTheEvictedSessionIsClosed) {
 // The device also offers video, for which a client needs the password. A client that uses
 // only a stream never logs in.
 TEST_F(DeviceApi, DoesNotEvictAClientThatUsesOnlyAStream) {
-  constexpr uint32_t kMaxSessions = 2;  // one for each side
+  constexpr uint32_t kMaxSessions = 2;  // one for the client and one for the device
   UIDL_DeInitialize();
   UIDL_Set_Max_Session_Number(kMaxSessions);
   ASSERT_EQ(UIDL_Initialize(), 0);

@@ -16,7 +16,7 @@ class LossyNetwork {
     unsigned lost = 20;
     unsigned duplicated = 50;
     unsigned delayed = 30;
-    base::milliseconds delay{0};  // delayed datagrams arrive this time plus 1 to 20 ms later
+    base::milliseconds delay{0};  // delayed datagrams are late by this time plus 1 to 20 ms
   };
 
   LossyNetwork(uint16_t devicePort, const Faults& faults)

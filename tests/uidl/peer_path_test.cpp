@@ -1,4 +1,4 @@
-// Tests to which address a session's messages are sent.
+// Tests which address a session sends its messages to.
 #include "uidl/link/peer_path.h"
 
 #include <gtest/gtest.h>

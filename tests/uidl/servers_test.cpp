@@ -77,7 +77,7 @@ class TcpRelaySession final : public Session {
   }
 
   std::promise<void>& wasNotified_;
-  bool knowsDevice_ = false;  // true after the first query, as if the device had just logged in
+  bool knowsDevice_ = false;  // set by the first query: the device seems to log in after that
 };
 
 base::Socket OpenListener(const std::string& ip, uint16_t port) {

@@ -146,7 +146,7 @@ TEST_F(UnauthenticatedClients, CannotTakeOverOrCloseASession) {
 // Each unknown host begins a session and then sends nothing more. The device's application accepts
 // the sessions that have opened, and never closes them.
 TEST_F(UnauthenticatedClients, DoNotBlockNewClients) {
-  constexpr int kHosts = 140;  // more than the device has sessions
+  constexpr int kHosts = 140;  // more than the maximum number of sessions
   const auto withUid = [](Message message) {
     message.SetText(16, std::string_view(kUid));
     return message;
@@ -196,7 +196,7 @@ TEST_F(UnauthenticatedClients, DoNotBlockNewClients) {
 // Unknown hosts can send data, too. If a password is required, data alone must not protect
 // a session from eviction.
 TEST_F(UnauthenticatedClients, DoNotBlockClientsWithThePassword) {
-  constexpr int kHosts = 140;  // more than the device has sessions
+  constexpr int kHosts = 140;  // more than the maximum number of sessions
   const AvServer::Options options{
       .checkPassword = [](const std::string&, const std::string& password) {
         return password == "secret";
@@ -289,7 +289,8 @@ TEST_F(UnauthenticatedClients, GetALimitedNumberOfAnswers) {
 // address must not delay them.
 TEST_F(UnauthenticatedClients, DoNotDelayConnectsWithManyQueries) {
   // For other queries, each host gets at most 50 answers a second. If this limit also applied to
-  // connecting, at most 100 windows would be answered, even if a new second begins during the test.
+  // connecting, at most 100 windows would get an answer to their request to connect, even if a new
+  // second begins during the test.
   constexpr size_t kWindows = 110;
   struct {
     std::function<Message(const RandomId& id)> makeRequest;

@@ -29,7 +29,7 @@ TEST_F(AnimationsTest, EveryKindOfAnimationMovesAsExpected) {
     const char* name;
     int steps;
     bool continuous, ease;
-    std::vector<float> expectedPositions;  // each animation starts at 1
+    std::vector<float> expectedPositions;  // after each step; the animation starts at position 1
   };
   const Case cases[] = {
       {"even", 4, false, false, {3.5f, 6, 8.5f, 11, 11}},

@@ -115,7 +115,8 @@ TEST(SteeringTest, AClickOnThePanoramaStripTurnsTheSelectedViewToThatPoint) {
 TEST(SteeringTest, AViewTurnsToThePointThatItFollows) {
   constexpr int kWidth = 480, kHeight = 360;
   // How far above or below the middle of the view the dot may appear, in pixels. kLargeOffset is
-  // for views that rotate around the lens axis, because these look up to 12 degrees past the dot.
+  // for views that rotate around the lens axis, because their direction can miss the dot by up to
+  // 12 degrees.
   constexpr int kSmallOffset = 8;
   constexpr int kLargeOffset = 80;
   const test_support::GlContext context(kWidth, kHeight);

@@ -388,7 +388,7 @@ TEST_F(WindowTest, AGradualLayoutChangeEndsInTheNewLayout) {
   // The layout changes at once if the number of views differs.
   window_.SwitchMode(kTwoViews, true);
   EXPECT_EQ(window_.GetScreenMode(), kTwoViews);
-  // The layout also changes at once if the old or the new layout is invisible, such as kPanorama.
+  // kPanorama is never drawn, so a change from or to this layout isn't animated.
   window_.SwitchMode(kPanorama, true);
   window_.SwitchMode(kHemisphere, true);
   EXPECT_EQ(window_.GetScreenMode(), kHemisphere);

@@ -190,7 +190,7 @@ TEST_F(CanalTest, FramesAndMessagesReachTheirCallbacks) {
   EXPECT_EQ(DIDIZ2_ServerStopCanal(server), 0);
 }
 
-// For example, somebody speaks through the device's loudspeaker.
+// Applications use this to let somebody speak through the device's loudspeaker.
 TEST_F(CanalTest, AClientSendsSoundOnACanalWithSwappedRoles) {
   const int client = Connect("secret");
   ASSERT_GE(client, 0);
