@@ -18,17 +18,6 @@ namespace connection {
 using base::DeviceFrame;
 using enum base::FrameType;
 
-// A packet of sound for the device's loudspeaker.
-struct TalkPacket {
-  std::string data;
-  uint64_t timeMs = 0;
-  std::string codec;
-  int sampleRate = 0;
-  int sampleWidth = 0;
-  int channels = 0;
-  float compressionRatio = 0;
-};
-
 // Receives everything that a device sends. The device library calls these functions on its own
 // threads, and their arguments are valid only during the call. The functions must not call the
 // connector, and only OnRecvRecFrame may block. A call can still be running when the connection has
@@ -84,7 +73,7 @@ class DED2UManager {
 
   virtual int call(int channel) = 0;
   virtual int hangup() = 0;
-  virtual int talkSend(const TalkPacket& packet) = 0;
+  virtual int talkSend(const DeviceFrame& sound) = 0;
   // Requests the picture of an alarm. The picture arrives through OnRecvAlarmMsg.
   virtual int pullAlarm(int type, int channel, long ticket) = 0;
 

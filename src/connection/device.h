@@ -58,7 +58,7 @@ class Device : public std::enable_shared_from_this<Device> {
   // and return the connector's result, or -1 if the device isn't connected.
   int Call(int channel);
   int HangUp();
-  int SendAudioPacket(const TalkPacket& packet);
+  int SendAudioPacket(const DeviceFrame& sound);
 
   // Runs a task on the decode thread, after all earlier requests that change the video. If
   // "startsPendingDownload" is true, a download that is waiting for its file name starts after the

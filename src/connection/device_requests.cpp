@@ -225,8 +225,8 @@ int Device::HangUp() {
   return CallConnectorIfConnected([](auto& device) { return device.hangup(); });
 }
 
-int Device::SendAudioPacket(const TalkPacket& packet) {
-  return CallConnectorIfConnected([&](auto& device) { return device.talkSend(packet); });
+int Device::SendAudioPacket(const DeviceFrame& sound) {
+  return CallConnectorIfConnected([&](auto& device) { return device.talkSend(sound); });
 }
 
 // --- Data channels

@@ -284,9 +284,9 @@ int ConnectManager2::Call(int channel, long conn) {
   return device ? device->Call(channel) : -1;
 }
 
-int ConnectManager2::SendAudioPacket(const connection::TalkPacket& packet, long conn) {
+int ConnectManager2::SendAudioPacket(const base::DeviceFrame& sound, long conn) {
   const auto device = FindDevice(conn);
-  return device ? device->SendAudioPacket(packet) : -1;
+  return device ? device->SendAudioPacket(sound) : -1;
 }
 
 int ConnectManager2::HangUp(long conn) {

@@ -87,7 +87,7 @@ class ConnectManager2 {
   // Start a voice call, send speech to the device, and end the call. These three functions wait for
   // the device. They return the result of the device library, or -1 if the device isn't connected.
   int Call(int channel, long conn);
-  int SendAudioPacket(const connection::TalkPacket& packet, long conn);
+  int SendAudioPacket(const base::DeviceFrame& sound, long conn);
   int HangUp(long conn);
   // Requests an alarm's picture, which arrives through OnPullAlarmmsg.
   void PullAlarmmsg(int type, int channel, long ticket, long conn);

@@ -121,12 +121,12 @@ std::optional<Frame> ReadFrame(Bytes message) {
   if (IsNumbered(message)) number = NumberAt(message, 4);
   const Bytes frame = message.subspan(number ? kNumberHeaderSize : 0);
 
-  Frame read{.kind = NumberAt(frame, 8),
-             .type = NumberAt(frame, 24),
-             .channel = NumberAt(frame, 28),
-             .timeMs = base::ReadLittleEndian64(&frame[16]),
-             .data = message.first(size).subspan(size - NumberAt(frame, 12)),
-             .sequenceNumber = number};
+  Frame read{{.data = message.first(size).subspan(size - NumberAt(frame, 12)),
+              .type = NumberAt(frame, 24),
+              .timeMs = base::ReadLittleEndian64(&frame[16]),
+              .channel = static_cast<int>(NumberAt(frame, 28))}};
+  read.kind = NumberAt(frame, 8);
+  read.sequenceNumber = number;
   // Live frames with information about the device have no format fields.
   if (read.kind == kLive && read.type == kDeviceInformation) return read;
   const Bytes format = frame.subspan(read.kind == kRecorded ? 40 : 32);
@@ -164,7 +164,7 @@ std::string MakeRequest(Request kind, uint32_t id, std::string_view payload,
   return request;
 }
 
-std::string MakeVoiceFrame(const Frame& voice) {
+std::string MakeVoiceFrame(const base::DeviceFrame& voice) {
   const auto size = static_cast<uint32_t>(voice.data.size());
   const auto low = static_cast<uint32_t>(voice.timeMs);
   const auto high = static_cast<uint32_t>(voice.timeMs >> 32);

@@ -53,22 +53,8 @@ struct Reply {
 enum FrameKind : uint32_t { kLive = 0, kRecorded = 1, kVoice = 2 };
 using enum base::FrameType;
 
-struct Frame {
+struct Frame : base::DeviceFrame {
   uint32_t kind = kLive;
-  uint32_t type = kSound;
-  uint32_t channel = 0;
-  uint64_t timeMs = 0;
-  std::string codec;
-  // Set only for video frames:
-  uint32_t width = 0;
-  uint32_t height = 0;
-  // Set only for sound:
-  uint32_t sampleRate = 0;
-  uint32_t sampleWidth = 0;
-  uint32_t channels = 0;
-  float compressionRatio = 0;  // set only for sound that the client sends
-  Bytes data;
-
   // The number of a video frame within its channel. Not all devices number their frames.
   std::optional<uint32_t> sequenceNumber;
 
@@ -95,6 +81,6 @@ std::string PadText(std::string_view text, size_t size);
 std::string MakeRequest(Request kind, uint32_t id, std::string_view payload, std::string_view data);
 
 constexpr size_t kLongestCodecName = 7;
-std::string MakeVoiceFrame(const Frame& voice);
+std::string MakeVoiceFrame(const base::DeviceFrame& voice);
 
 }  // namespace p2p_link

@@ -123,7 +123,7 @@ int EndVoiceCall(ClientSession& session) {
   return session.SendRequest(kTalk, PackNumbers({kHangUp, 0}));
 }
 
-int SendVoice(ClientSession& session, const Frame& voice) {
+int SendVoice(ClientSession& session, const base::DeviceFrame& voice) {
   if (voice.codec.size() > kLongestCodecName) return kInvalidCall;
   return session.Send(MakeVoiceFrame(voice));
 }

@@ -30,6 +30,6 @@ int SendVconData(ClientSession& session, uint32_t channel, std::string_view data
 
 int StartVoiceCall(ClientSession& session, uint32_t channel, std::stop_token stop = {});
 int EndVoiceCall(ClientSession& session);
-int SendVoice(ClientSession& session, const Frame& voice);
+int SendVoice(ClientSession& session, const base::DeviceFrame& voice);
 
 }  // namespace p2p_link

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "base/bytes.h"
+
 using connection::DED2UManager;
 using connection::DeviceEvents;
 using connection::DeviceLibrary;
@@ -48,8 +50,8 @@ class FakeDevices::Connector : public DED2UManager {
   }
   int call(int channel) override { return devices_.AnswerRequest("call " + to_string(channel)); }
   int hangup() override { return devices_.AnswerRequest("hang up"); }
-  int talkSend(const connection::TalkPacket& packet) override {
-    return devices_.AnswerRequest("say " + packet.data);
+  int talkSend(const connection::DeviceFrame& sound) override {
+    return devices_.AnswerRequest("say " + std::string(base::AsText(sound.data)));
   }
   int pullAlarm(int type, int channel, long ticket) override {
     return devices_.AnswerRequest("alarm " + to_string(type) + " " + to_string(channel) + " " +

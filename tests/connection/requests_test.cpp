@@ -5,6 +5,7 @@
 #include <future>
 #include <thread>
 
+#include "base/bytes.h"
 #include "connection/manager.h"
 #include "event_log.h"
 #include "fake_device.h"
@@ -209,7 +210,7 @@ TEST(Requests, ReturnTheResultsOfTheDevice) {
   const auto results = [&] {
     return std::vector<int>{manager.Call(1, conn),
                             manager.HangUp(conn),
-                            manager.SendAudioPacket({.data = "a"}, conn),
+                            manager.SendAudioPacket({.data = base::AsBytes("a")}, conn),
                             manager.PtzCtrl(1, 0, conn),
                             manager.StopPTZ(0, conn),
                             manager.GetStreamNo(conn),

@@ -127,17 +127,9 @@ int RUV2OVonnector::hangup() {
   return protocol ? protocol->VoP2PHangup() : -1;
 }
 
-int RUV2OVonnector::talkSend(const TalkPacket& packet) {
+int RUV2OVonnector::talkSend(const DeviceFrame& sound) {
   const auto protocol = session_->GetProtocolForBlockingRequest();
-  if (!protocol) return -1;
-  const DeviceFrame sound{.data = base::AsBytes(packet.data),
-                          .timeMs = packet.timeMs,
-                          .codec = packet.codec,
-                          .sampleRate = static_cast<unsigned>(packet.sampleRate),
-                          .sampleWidth = static_cast<unsigned>(packet.sampleWidth),
-                          .channels = static_cast<unsigned>(packet.channels),
-                          .compressionRatio = packet.compressionRatio};
-  return protocol->VoP2PTalkSend(sound);
+  return protocol ? protocol->VoP2PTalkSend(sound) : -1;
 }
 
 int RUV2OVonnector::pullAlarm(int type, int channel, long ticket) {

@@ -29,7 +29,7 @@ class RUV2OVonnector final : public DED2UManager, private SessionEvents {
 
   int call(int channel) override;
   int hangup() override;
-  int talkSend(const TalkPacket& packet) override;
+  int talkSend(const DeviceFrame& sound) override;
   int pullAlarm(int type, int channel, long ticket) override;
 
   std::optional<int> findFiles(int channel, int start, int end,

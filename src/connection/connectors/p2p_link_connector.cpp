@@ -79,16 +79,8 @@ int LinkConnector::hangup() {
   return session_ ? p2p_link::EndVoiceCall(session_->clientSession()) : kNoDevice;
 }
 
-int LinkConnector::talkSend(const TalkPacket& packet) {
-  if (!session_) return kNoDevice;
-  return p2p_link::SendVoice(session_->clientSession(),
-                             {.timeMs = packet.timeMs,
-                              .codec = packet.codec,
-                              .sampleRate = static_cast<uint32_t>(packet.sampleRate),
-                              .sampleWidth = static_cast<uint32_t>(packet.sampleWidth),
-                              .channels = static_cast<uint32_t>(packet.channels),
-                              .compressionRatio = packet.compressionRatio,
-                              .data = base::AsBytes(packet.data)});
+int LinkConnector::talkSend(const DeviceFrame& sound) {
+  return session_ ? p2p_link::SendVoice(session_->clientSession(), sound) : kNoDevice;
 }
 
 std::optional<int> LinkConnector::findFiles(

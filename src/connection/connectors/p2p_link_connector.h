@@ -27,7 +27,7 @@ class LinkConnector : public DED2UManager {
 
   int call(int channel) override;
   int hangup() override;
-  int talkSend(const TalkPacket& packet) override;
+  int talkSend(const DeviceFrame& sound) override;
   int pullAlarm(int, int, long) override { return -1; }  // the SDK doesn't support alarms
 
   std::optional<int> findFiles(int channel, int start, int end,

@@ -160,20 +160,14 @@ int LinkSession::SendSetupRequest(SessionSubscriber& subscriber, std::string_vie
 
 void LinkSession::OnFrame(const p2p_link::Frame& frame) {
   lastReceiveTime_ = base::Clock::now();
-  const DeviceFrame deviceFrame{.data = frame.data,
-                                .type = frame.type,
-                                .timeMs = frame.timeMs,
-                                .channel = static_cast<int>(frame.channel),
-                                .codec = frame.codec};
   if (frame.kind == p2p_link::kLive) {
-    for (const auto& events : GetChannelReceivers(deviceFrame.channel))
-      events->OnRecvFrame(deviceFrame);
+    for (const auto& events : GetChannelReceivers(frame.channel)) events->OnRecvFrame(frame);
     return;
   }
   std::unique_lock lock(mutex_);
   const std::shared_ptr<DeviceEvents> player = playbackReceiver_;
   lock.unlock();
-  if (player) player->OnRecvRecFrame(deviceFrame);
+  if (player) player->OnRecvRecFrame(frame);
 }
 
 void LinkSession::OnStreamReply(p2p_link::StreamOperation operation, uint32_t channel,

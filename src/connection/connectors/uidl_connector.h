@@ -40,7 +40,7 @@ class DED2ORazevavuz3 final : public DED2UManager {
   void vconDestroy(void*) override {}
   int call(int) override { return kNotSupported; }
   int hangup() override { return kNotSupported; }
-  int talkSend(const TalkPacket&) override { return kNotSupported; }
+  int talkSend(const DeviceFrame&) override { return kNotSupported; }
   int pullAlarm(int, int, long) override { return kNotSupported; }
 
  private:

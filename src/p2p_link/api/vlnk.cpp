@@ -297,13 +297,13 @@ int vlnk_vop2p_send(proc_context_t* handle, const void* data, uint64_t size, uin
   const std::optional<std::string_view> sound = ToStringView(data, size);
   if (!sound) return kInvalidCall;
   const int result = RunWithSession(handle, [&](ClientSession& session) {
-    return SendVoice(session, {.timeMs = ms,
+    return SendVoice(session, {.data = base::AsBytes(*sound),
+                               .timeMs = ms,
                                .codec = TextOrEmpty(codec),
                                .sampleRate = sampleRate,
                                .sampleWidth = sampleWidth,
                                .channels = channels,
-                               .compressionRatio = ratio,
-                               .data = base::AsBytes(*sound)});
+                               .compressionRatio = ratio});
   });
   vlnkLog(base::kLogTrace,
           "vlnk_vop2p_send(p2p_handle=%p, voice_data=%p, voice_data_size=%zu, time_stamp=%llu, "
