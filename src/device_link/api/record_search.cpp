@@ -146,7 +146,7 @@ bool PlaybackSearchTask::FetchRecordsOfDay(P2PSession& session, time_t start, ti
   int announcedRecords = 0;
   int recordsOnPage = 0;
   do {
-    const auto page = RequestRecordPage(session, MakeSearchRequest(start, end, receivedRecords));
+    const auto page = SendSearchRequest(session, MakeSearchRequest(start, end, receivedRecords));
     if (!page) return false;
     if (page->empty()) {
       deviceLog(kLogResult, "search task: the device gave no list");
@@ -169,7 +169,7 @@ bool PlaybackSearchTask::FetchRecordsOfDay(P2PSession& session, time_t start, ti
 
 // Sends a request over a new vcon and returns the device's answer. Returns nullopt if no vcon can
 // be opened, and an empty string if the device doesn't send a list.
-std::optional<std::string> PlaybackSearchTask::RequestRecordPage(P2PSession& session,
+std::optional<std::string> PlaybackSearchTask::SendSearchRequest(P2PSession& session,
                                                                  const std::string& request) {
   // While this pointer exists, the receive thread queues data for the application instead of
   // waiting for slow callbacks. Keep the pointer until the receive thread has read the answer.
