@@ -97,6 +97,8 @@ int P2PSession::Connect(const std::string& id, const std::string& address, uint1
     if (state_ == State::kConnected) winner = GetConnectedProtocol();
     isConnecting_ = true;
     acceptedLogin_.reset();
+    // The new connection may lead to another device, which must not receive the password.
+    if (!winner) searchLogin_ = {};
   }
   int result = 0;
   if (!winner) {
@@ -203,7 +205,7 @@ int P2PSession::Login(const std::string& user, const std::string& password) {
   {
     const std::lock_guard lock(mutex_);
     acceptedLogin_.reset();
-    if (result == 0) acceptedLogin_ = {user, password};
+    if (result == 0) acceptedLogin_ = searchLogin_ = {user, password};
   }
   eventsGate_.RunIfOpen([&] { events_.OnLoginResult(*this, result); });
   return answer == LoginResult::kLost ? kDisconnectedDuringLogin : result;
@@ -231,6 +233,11 @@ int P2PSession::ConnectWithToken(const std::string& id, const std::string& addre
 std::optional<base::Login> P2PSession::acceptedLogin() {
   const std::lock_guard lock(mutex_);
   return acceptedLogin_;
+}
+
+base::Login P2PSession::searchLogin() {
+  const std::lock_guard lock(mutex_);
+  return searchLogin_;
 }
 
 int P2PSession::OpenChannel(int channel, int stream) {

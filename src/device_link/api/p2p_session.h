@@ -141,8 +141,11 @@ struct P2PSession final : std::enable_shared_from_this<P2PSession>,
   // Otherwise, they use the protocol's functions FetchRecLists and ControlPlayback.
   bool recordsOverVcon() const { return recordsOverVcon_; }
   // Returns the user and password that the device has accepted, or nullopt if it has accepted none
-  // on this connection.
+  // since the last call of Connect.
   std::optional<base::Login> acceptedLogin();
+  // Returns the login for record searches: the last one that the device has accepted on this
+  // connection. Unlike acceptedLogin, it is kept if Connect is called while the device is connected.
+  base::Login searchLogin();
 
   using RecordListReceiver = std::function<void(std::string_view list, int total)>;
   using ReplayReceiver = std::function<void(const DeviceFrame& frame)>;
@@ -220,6 +223,7 @@ struct P2PSession final : std::enable_shared_from_this<P2PSession>,
   bool isReportingLoss_ = false;
   bool isClosing_ = false;
   std::optional<base::Login> acceptedLogin_;
+  base::Login searchLogin_;
   std::optional<std::pair<int, int>> openStream_;  // channel and stream of the live video
   // Includes the vcons of lost connections until DestroyVcon is called for them.
   std::vector<std::shared_ptr<Vcon>> vcons_;

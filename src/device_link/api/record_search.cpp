@@ -54,7 +54,8 @@ std::optional<std::string> ExtractDocument(std::string_view received) {
 PlaybackSearchTask::PlaybackSearchTask(const std::shared_ptr<P2PSession>& session,
                                        RecordRange range)
     : session_(session),
-      login_(session->acceptedLogin().value_or(base::Login{})),
+      connection_(session->GetConnectedProtocol()),
+      login_(session->searchLogin()),
       range_(std::move(range)),
       nextFetchStart_(std::max<int64_t>(range_.start, range_.end - kMaxDays * kSecondsPerDay)) {}
 
@@ -190,7 +191,9 @@ std::optional<std::string> PlaybackSearchTask::SendSearchRequest(P2PSession& ses
     deviceLog(kLogResult, "search_task_vcon create failed");
     return std::nullopt;
   }
-  const bool isAnswered = session.SendOverVcon(vcon, base::AsBytes(request)) == 0 &&
+  // The session may have connected to another device, which must not receive the password.
+  const bool isAnswered = session.GetConnectedProtocol() == connection_.lock() &&
+                          session.SendOverVcon(vcon, base::AsBytes(request)) == 0 &&
                           futureAnswer.wait_for(kAnswerTimeout) == std::future_status::ready;
   session.DestroyVcon(vcon);
   hasTimedOut_ = !isAnswered;

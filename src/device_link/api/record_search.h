@@ -57,6 +57,7 @@ struct PlaybackSearchTask {
   std::optional<std::string> SendSearchRequest(P2PSession& session, const std::string& request);
 
   const std::weak_ptr<P2PSession> session_;
+  const std::weak_ptr<device_link::Protocol> connection_;  // on which the search began
   const base::Login login_;
   const device_link::RecordRange range_;
 
