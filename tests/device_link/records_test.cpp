@@ -497,6 +497,24 @@ TEST(RecordSearch, SendsNoPasswordToAnotherDevice) {
   EXPECT_THAT(otherCamera.GetRequests(), Not(Contains(HasSubstr("admin"))));
 }
 
+TEST(RecordSearch, AcceptsAtMost100000RecordingsADay) {
+  constexpr int kDay = 24 * 60 * 60;
+  struct : SessionEvents {
+  } events;
+  const auto session = P2PSession::Create(events, [](ClientSink& sink) {
+    return std::make_unique<ClientWithProtocol<AnsweringProtocol>>(sink);
+  });
+  session->Connect("", "device", 80);
+  std::string answer = "HTTP/1.1 200 OK\r\n\r\n<kemu><recsearch session_total=\"2000000000\">";
+  for (int i = 0; i < 2000; ++i) answer += "<s>1|2|3|4|200000|200060</s>";
+  answer += "</recsearch></kemu>";
+  static_cast<ClientWithProtocol<AnsweringProtocol>&>(session->client()).protocol->answer = answer;
+  PlaybackSearchTask task(session, {.start = 0, .end = 2 * kDay});
+  RunWithTimeout(std::chrono::seconds(60), "a search", [&] { task.FetchAllRecords(); });
+  EXPECT_EQ(task.recordCount(), 200'000);
+  session->Close();
+}
+
 TEST(RecordSearch, ContinuesAfterADayWithoutAList) {
   struct : SessionEvents {
   } events;

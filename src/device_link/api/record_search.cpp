@@ -33,6 +33,8 @@ constexpr int kPageSize = std::extent_v<decltype(FileRecords::entry)>;
 // so a search of all days since 1970 would take hours.
 constexpr int64_t kSecondsPerDay = 24 * 60 * 60;
 constexpr int64_t kMaxDays = 366;
+// The search of a day ends after this many recordings, no matter how many the device reports.
+constexpr int kMaxRecordsPerDay = 100'000;
 
 // Returns the XML document from the device's answer. Returns nullopt if the document is still
 // incomplete, and an empty string if the device answers with an HTTP error.
@@ -156,6 +158,7 @@ bool PlaybackSearchTask::FetchRecordsOfDay(P2PSession& session, time_t start, ti
     constexpr std::string_view kTotal = "session_total=\"";
     const size_t at = page->find(kTotal);
     announcedRecords = at == page->npos ? 0 : std::atoi(&(*page)[at + kTotal.size()]);
+    announcedRecords = std::clamp(announcedRecords, 0, kMaxRecordsPerDay);
     if (at == page->npos) deviceLog(kLogResult, "search task occurs error:\"%s\"", page->c_str());
     std::vector<Record> records = ReadRecords(*page);
     recordsOnPage = static_cast<int>(records.size());
