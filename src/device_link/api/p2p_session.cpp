@@ -201,7 +201,9 @@ int P2PSession::Login(const std::string& user, const std::string& password) {
   const auto protocol = GetProtocolForBlockingRequest();
   if (!protocol) return -1;
   const LoginResult answer = protocol->CheckUser(user, password);
-  const int result = answer == LoginResult::kAccepted ? 0 : answer == LoginResult::kRefused ? 2 : 1;
+  const int result = answer == LoginResult::kAccepted  ? kP2PLoginAccepted
+                     : answer == LoginResult::kRefused ? kP2PLoginRefused
+                                                       : kP2PLoginTimeout;
   {
     const std::lock_guard lock(mutex_);
     acceptedLogin_.reset();
@@ -213,17 +215,15 @@ int P2PSession::Login(const std::string& user, const std::string& password) {
 
 int P2PSession::ConnectWithToken(const std::string& id, const std::string& address, uint16_t port,
                                  const std::string& token) {
-  constexpr int kTimeOut = 1;
-  constexpr int kRefused = 2;
   constexpr int kConnectFailed = -2;
   const auto login = base::VerifyDecode(token);
   if (!login) {
     deviceLog(kLogResult, "DevivOdevu Connect failed:parse verify string error");
-    return kRefused;
+    return kP2PLoginRefused;
   }
   if (Connect(id, address, port) != 0) return kConnectFailed;
   int result = Login(login->user, login->password);
-  if (result == kTimeOut) {
+  if (result == kP2PLoginTimeout) {
     deviceLog(kLogResult, "DevivOdevu:Login again!!!");
     result = Login(login->user, login->password);
   }
