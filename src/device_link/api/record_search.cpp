@@ -33,6 +33,8 @@ constexpr int kPageSize = std::extent_v<decltype(FileRecords::entry)>;
 // so a search of all days since 1970 would take hours.
 constexpr int64_t kSecondsPerDay = 24 * 60 * 60;
 constexpr int64_t kMaxDays = 366;
+// The search of a day ends after this many recordings, no matter how many the device reports.
+constexpr int kMaxRecordsPerDay = 100'000;
 
 // Returns the XML document from the device's answer. Returns nullopt if the document is still
 // incomplete, and an empty string if the device answers with an HTTP error.
@@ -54,7 +56,8 @@ std::optional<std::string> ExtractDocument(std::string_view received) {
 PlaybackSearchTask::PlaybackSearchTask(const std::shared_ptr<P2PSession>& session,
                                        RecordRange range)
     : session_(session),
-      login_(session->acceptedLogin().value_or(base::Login{})),
+      connection_(session->GetConnectedProtocol()),
+      login_(session->searchLogin()),
       range_(std::move(range)),
       nextFetchStart_(std::max<int64_t>(range_.start, range_.end - kMaxDays * kSecondsPerDay)) {}
 
@@ -146,7 +149,7 @@ bool PlaybackSearchTask::FetchRecordsOfDay(P2PSession& session, time_t start, ti
   int announcedRecords = 0;
   int recordsOnPage = 0;
   do {
-    const auto page = RequestRecordPage(session, MakeSearchRequest(start, end, receivedRecords));
+    const auto page = SendSearchRequest(session, MakeSearchRequest(start, end, receivedRecords));
     if (!page) return false;
     if (page->empty()) {
       deviceLog(kLogResult, "search task: the device gave no list");
@@ -155,6 +158,7 @@ bool PlaybackSearchTask::FetchRecordsOfDay(P2PSession& session, time_t start, ti
     constexpr std::string_view kTotal = "session_total=\"";
     const size_t at = page->find(kTotal);
     announcedRecords = at == page->npos ? 0 : std::atoi(&(*page)[at + kTotal.size()]);
+    announcedRecords = std::clamp(announcedRecords, 0, kMaxRecordsPerDay);
     if (at == page->npos) deviceLog(kLogResult, "search task occurs error:\"%s\"", page->c_str());
     std::vector<Record> records = ReadRecords(*page);
     recordsOnPage = static_cast<int>(records.size());
@@ -169,7 +173,7 @@ bool PlaybackSearchTask::FetchRecordsOfDay(P2PSession& session, time_t start, ti
 
 // Sends a request over a new vcon and returns the device's answer. Returns nullopt if no vcon can
 // be opened, and an empty string if the device doesn't send a list.
-std::optional<std::string> PlaybackSearchTask::RequestRecordPage(P2PSession& session,
+std::optional<std::string> PlaybackSearchTask::SendSearchRequest(P2PSession& session,
                                                                  const std::string& request) {
   // While this pointer exists, the receive thread queues data for the application instead of
   // waiting for slow callbacks. Keep the pointer until the receive thread has read the answer.
@@ -190,7 +194,9 @@ std::optional<std::string> PlaybackSearchTask::RequestRecordPage(P2PSession& ses
     deviceLog(kLogResult, "search_task_vcon create failed");
     return std::nullopt;
   }
-  const bool isAnswered = session.SendOverVcon(vcon, base::AsBytes(request)) == 0 &&
+  // The session may have connected to another device, which must not receive the password.
+  const bool isAnswered = session.GetConnectedProtocol() == connection_.lock() &&
+                          session.SendOverVcon(vcon, base::AsBytes(request)) == 0 &&
                           futureAnswer.wait_for(kAnswerTimeout) == std::future_status::ready;
   session.DestroyVcon(vcon);
   hasTimedOut_ = !isAnswered;

@@ -54,9 +54,10 @@ struct PlaybackSearchTask {
   bool FetchRecordsOfDay(P2PSession& session, time_t start, time_t end);
   bool FetchRecordsOfAllDays(P2PSession& session);
   std::string MakeSearchRequest(time_t from, time_t to, int firstIndex) const;
-  std::optional<std::string> RequestRecordPage(P2PSession& session, const std::string& request);
+  std::optional<std::string> SendSearchRequest(P2PSession& session, const std::string& request);
 
   const std::weak_ptr<P2PSession> session_;
+  const std::weak_ptr<device_link::Protocol> connection_;  // on which the search began
   const base::Login login_;
   const device_link::RecordRange range_;
 
