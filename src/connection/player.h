@@ -67,7 +67,7 @@ class Player {
   // only be decoded if this one was decoded too.
   void ProcessFrameWithoutShowing(const MediaFrame& frame);
   // Returns when to show the picture that was decoded last, or nullopt if no picture is waiting.
-  std::optional<base::Clock::time_point> GetDueTimeOfPendingPicture() const;
+  std::optional<base::Clock::time_point> GetShowTimeOfPendingPicture() const;
   void ShowPendingPicture();
 
   // Freezes the picture, or continues to show new pictures. The first picture of a new stream is

@@ -472,8 +472,9 @@ TEST(RecordSearch, EndsAfterEveryKindOfAnswer) {
   session->Close();
 }
 
-// The application connects to another device while a search is running.
-TEST(RecordSearch, SendsNoPasswordToAnotherDevice) {
+// The connection is lost during a search. The application connects again, first to the same device
+// and later to another one, without logging in.
+TEST(RecordSearch, SendsThePasswordOnlyToTheSameDevice) {
   constexpr int kDay = 24 * 60 * 60;
   test_devices::BubbleCamera camera;
   test_devices::BubbleCamera otherCamera;
@@ -483,15 +484,20 @@ TEST(RecordSearch, SendsNoPasswordToAnotherDevice) {
   ASSERT_EQ(ke_p2p_login(connection, "admin", "pw"), 0);
   const auto session = FindSession(connection, "test");
   const RecordRange range{
-      .channels = {0}, .start = kStart, .end = kStart + 2 * kDay, .type = kAnyType};
+      .channels = {0}, .start = kStart, .end = kStart + 3 * kDay, .type = kAnyType};
   PlaybackSearchTask runningSearch(session, range);
   EXPECT_TRUE(runningSearch.FetchRecordsOfNextDay());
-  EXPECT_TRUE(camera.WaitForRequest(R"(<recsearch usr="admin" pwd="pw")"));
 
   camera.DropLinks();
   ASSERT_TRUE(application.WaitForEvent("disconnect 5"));
+  ASSERT_EQ(connection.Connect(camera.port()), 0);
+  EXPECT_TRUE(runningSearch.FetchRecordsOfNextDay());
+  EXPECT_TRUE(camera.WaitForRequest(R"(<recsearch usr="admin" pwd="pw")", 2));
+
+  camera.DropLinks();
+  ASSERT_TRUE(application.WaitForEvent("disconnect 5", 2));
   ASSERT_EQ(connection.Connect(otherCamera.port()), 0);
-  runningSearch.FetchRecordsOfNextDay();
+  EXPECT_TRUE(runningSearch.FetchRecordsOfNextDay());
   PlaybackSearchTask(session, range).FetchRecordsOfNextDay();
   EXPECT_TRUE(otherCamera.WaitForRequest(R"(<recsearch usr="" pwd="")"));
   EXPECT_THAT(otherCamera.GetRequests(), Not(Contains(HasSubstr("admin"))));

@@ -97,8 +97,9 @@ int P2PSession::Connect(const std::string& id, const std::string& address, uint1
     if (state_ == State::kConnected) winner = GetConnectedProtocol();
     isConnecting_ = true;
     acceptedLogin_.reset();
-    // The new connection may lead to another device, which must not receive the password.
-    if (!winner) searchLogin_ = {};
+    // Another device must not receive the password.
+    const std::tuple target(id, address, port);
+    if (!winner && std::exchange(target_, target) != target) searchLogin_ = {};
   }
   int result = 0;
   if (!winner) {

@@ -12,6 +12,7 @@
 #include <span>
 #include <string>
 #include <string_view>
+#include <tuple>
 #include <utility>
 #include <vector>
 
@@ -142,8 +143,8 @@ struct P2PSession final : std::enable_shared_from_this<P2PSession>,
   // Returns the user and password that the device has accepted, or nullopt if it has accepted none
   // since the last call of Connect.
   std::optional<base::Login> acceptedLogin();
-  // Returns the login for record searches: the last one that the device has accepted on this
-  // connection. Unlike acceptedLogin, it is kept if Connect is called while the device is connected.
+  // Returns the login for record searches: the last one that this device has accepted. Unlike
+  // acceptedLogin, it is kept when Connect is called again for the same device.
   base::Login searchLogin();
 
   using RecordListReceiver = std::function<void(std::string_view list, int total)>;
@@ -223,7 +224,8 @@ struct P2PSession final : std::enable_shared_from_this<P2PSession>,
   bool isClosing_ = false;
   std::optional<base::Login> acceptedLogin_;
   base::Login searchLogin_;
-  std::optional<std::pair<int, int>> openStream_;  // channel and stream of the live video
+  std::tuple<std::string, std::string, uint16_t> target_;  // id, address and port of the device
+  std::optional<std::pair<int, int>> openStream_;          // channel and stream of the live video
   // Includes the vcons of lost connections until DestroyVcon is called for them.
   std::vector<std::shared_ptr<Vcon>> vcons_;
   ReplayReceiver replayReceiver_;
