@@ -147,8 +147,8 @@ bool CanalClient::ReadVideoAndSoundInSync(Clock::time_point now) {
   constexpr int kMaxSkew = 30;
   constexpr int kMaxPlausibleSkew = 10000;
   if (!syncStart_) return ReadFrame(sound_) || ReadFrame(video_);
-  // How many milliseconds the last frames are ahead of the frame time that is due now. Frame times
-  // wrap around, so only their differences can be compared.
+  // The frames with this timestamp are due now. Timestamps wrap around, so only compare their
+  // differences. "video" and "sound" are the milliseconds until the last frames are due.
   const uint32_t dueTime = syncStartFrameTime_ + Milliseconds(now - *syncStart_);
   const int64_t video = static_cast<int32_t>(video_.lastFrameTime - dueTime);
   const int64_t sound = static_cast<int32_t>(sound_.lastFrameTime - dueTime);
