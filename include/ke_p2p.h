@@ -77,6 +77,13 @@ enum P2PDisconnectReason {
   kP2PClosedByPeer = 5,   // the device has closed the connection, or the connection was lost
 };
 
+// The results of a login.
+enum P2PLoginResult {
+  kP2PLoginAccepted = 0,
+  kP2PLoginTimeout = 1,  // the device doesn't respond
+  kP2PLoginRefused = 2,  // the user or the password is wrong
+};
+
 // The functions that the application provides to receive events and data. Each pointer may be null.
 typedef struct P2PCallBack {
   // The device is connected. "method" is the connection method: "bubble" and "stcp" are direct
@@ -98,7 +105,7 @@ typedef struct P2PCallBack {
                         unsigned long long timeMs, unsigned int width, unsigned int height,
                         unsigned int sampleRate, unsigned int sampleWidth, unsigned int channels,
                         char* codec);
-  // Reports the result of each login: 0 accepted, 1 no response, 2 wrong user or password.
+  // Reports the result of each login. "result" is a P2PLoginResult.
   void (*OnLoginResult)(P2PHandle device, int result);
   // ke_p2p_ptz_ctrl has sent its request to the device. "result" is always 0.
   void (*OnPtzResult)(P2PHandle device, int result);
@@ -160,8 +167,7 @@ int ke_p2p_connect3(P2PHandle device, const char* id, const char* address, unsig
 int ke_p2p_connect2(P2PHandle device, const char* id, const char* address, unsigned short port,
                     const char* verify);
 
-// Logs in to a connected device. Returns 0 if the device accepts the login, 1 if it doesn't
-// respond, 2 if the user or the password is wrong, and -1 if the device isn't connected.
+// Logs in to a connected device. Returns a P2PLoginResult, or -1 if the device isn't connected.
 int ke_p2p_login(P2PHandle device, const char* user, const char* password);
 
 // Returns the connection method (see OnConnect), "BadProtoName" if the device isn't connected, or
@@ -311,7 +317,8 @@ typedef struct FileRecords {
 // complete. Returns a task for the following functions, or null if the device can't be reached. If
 // the device doesn't answer, the task has only the recordings that were found until then, and
 // ke_p2p_rec_FindFileCount returns -1. Most devices need a separate request for each day. On these
-// devices, only the last 366 days before "end" are searched.
+// devices, only the last 366 days before "end" are searched, and at most 100,000 recordings are
+// returned for each day.
 PlaybackSearchTask* ke_p2p_rec_FindFileTaskStart(P2PHandle device, char* channels, int count,
                                                  int start, int end, int type);
 

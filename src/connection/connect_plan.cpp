@@ -2,13 +2,13 @@
 
 #include <cstdlib>
 
+#include "p2p_link/client_session.h"
+
 namespace connection {
 namespace {
 
 // The library p2p_link doesn't support devices whose id has this many characters or more.
 constexpr size_t kMinLongIdSize = 16;
-constexpr int kUseOtherLibrary = -12;
-constexpr int kLinkFailure = -13;
 constexpr int kFailure = -1;
 
 }  // namespace
@@ -48,8 +48,8 @@ bool IsSameDevice(const Target& a, const Target& b) {
 
 bool ConnectPlan::ShouldTryDeviceLink(int connectResult) const {
   if (!canFallBackToDeviceLink) return false;
-  if (connectResult == kUseOtherLibrary) return true;
-  return !usesToken && (connectResult == kLinkFailure || connectResult == kFailure);
+  if (connectResult == p2p_link::kUseOtherLibrary) return true;
+  return !usesToken && (connectResult == p2p_link::kLinkFailure || connectResult == kFailure);
 }
 
 }  // namespace connection

@@ -53,13 +53,13 @@ class DED2UManager {
   // effect if the device library can't interrupt its functions. Thread-safe.
   virtual void Cancel() = 0;
 
-  // Connects and logs in with a token. Returns 0 for success, 1 for a timeout, 2 if the device
-  // refuses the token, -12 if the library device_link should be tried instead, and other values for
-  // other errors.
+  // Connects and logs in with a token. Returns a P2PLoginResult, p2p_link::kUseOtherLibrary if the
+  // library device_link should be tried instead, or another value for other errors.
   virtual int connect2(const std::string& id, const std::string& address, uint16_t port,
                        const std::string& token) = 0;
   // Connects without logging in. Returns a negative value if that fails.
   virtual int connect3(const std::string& id, const std::string& address, uint16_t port) = 0;
+  // Logs in. Returns a P2PLoginResult, or another value for other errors.
   virtual int loginP2P(const std::string& user, const std::string& password) = 0;
 
   virtual int openChannel(int channel, int stream, bool open) = 0;

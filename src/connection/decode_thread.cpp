@@ -82,7 +82,7 @@ void DecodeThread::ProcessFramesUntilStopped() {
     } else if (isPaused) {
       if (nextFrame_) player_.ProcessFrameWithoutShowing(*nextFrame_);
       nextFrame_ = frames_.ReadFrame();
-    } else if (const auto due = player_.GetPictureShowTime()) {
+    } else if (const auto due = player_.GetShowTimeOfPendingPicture()) {
       if (WaitUntilTaskQueued(*due) || IsProcessingPaused()) continue;
       const std::lock_guard lock(eventMutex_);
       // The page may have disconnected from the device that has sent this picture. A disconnect

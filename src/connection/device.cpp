@@ -8,6 +8,7 @@
 #include "base/log.h"
 #include "base/never_destroyed_singleton.h"
 #include "base/thread.h"
+#include "ke_p2p.h"
 
 using base::Clock;
 using base::pluginLog;
@@ -16,8 +17,6 @@ namespace connection {
 namespace {
 
 constexpr int kPortNotSupported = -1;
-constexpr int kTimeout = 1;
-constexpr int kRefused = 2;
 constexpr int kMaxOpenAttempts = 3;
 constexpr base::milliseconds kLastRequestsTimeout{30'000};
 constexpr base::milliseconds kCloseTimeout{1'000};
@@ -31,9 +30,9 @@ ConnectOutcome GetConnectOutcome(int result) {
   switch (result) {
     case 0:
       return {NET_STATUS_CONNECTED, "NET_STATUS_CONNECTED"};
-    case kTimeout:
+    case kP2PLoginTimeout:
       return {NET_STATUS_TIMEOUT, "NET_STATUS_TIMEOUT"};
-    case kRefused:
+    case kP2PLoginRefused:
       return {NET_STATUS_AUTHOFAIL, "NET_STATUS_AUTHOFAIL password error"};
     default:
       return {NET_STATUS_CONNECTFAIL, "NET_STATUS_CONNECTFAIL"};

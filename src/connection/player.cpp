@@ -211,7 +211,7 @@ bool Player::IsPictureNeeded() const {
          events_.NeedsPicturesOfHiddenVideo();
 }
 
-std::optional<base::Clock::time_point> Player::GetPictureShowTime() const {
+std::optional<base::Clock::time_point> Player::GetShowTimeOfPendingPicture() const {
   if (!pendingPicture_) return std::nullopt;
   return pictureShowTime_;
 }

@@ -67,7 +67,7 @@ class Player {
   // only be decoded if this one was decoded too.
   void ProcessFrameWithoutShowing(const MediaFrame& frame);
   // Returns when to show the picture that was decoded last, or nullopt if no picture is waiting.
-  std::optional<base::Clock::time_point> GetPictureShowTime() const;
+  std::optional<base::Clock::time_point> GetShowTimeOfPendingPicture() const;
   void ShowPendingPicture();
   // Returns whether the current stream has shown a picture. May be called from any thread.
   bool HasShownPicture() const { return hasShownPicture_; }

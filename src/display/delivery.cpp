@@ -5,6 +5,7 @@
 #include "display/connector_manager.h"
 #include "display/render_state.h"
 #include "display/render_state_registry.h"
+#include "ke_p2p.h"
 
 using connection::Picture;
 using connection::Status;
@@ -74,16 +75,18 @@ void Delivery::OnPicture(long conn, int window, const Picture& picture) {
 }
 
 void Delivery::OnStatus(long conn, int window, Status status, int code) {
-  constexpr int kConnectFailed = 3;
+  constexpr int kLoginRefused = 0;  // the "error" that the page receives
   switch (status) {
     case connection::NET_STATUS_CONNECTED:
       OnConnected(conn);
       break;
     case connection::NET_STATUS_CONNECTFAIL:
-      OnDisconnected(conn, kConnectFailed);
+      OnDisconnected(conn, kP2PConnectFailed);
+      break;
+    case connection::NET_STATUS_AUTHOFAIL:
+      OnDisconnected(conn, kLoginRefused);
       break;
     case connection::NET_STATUS_DISCONNECTED:
-    case connection::NET_STATUS_AUTHOFAIL:
       OnDisconnected(conn, code);
       break;
     default:

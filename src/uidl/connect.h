@@ -18,6 +18,8 @@ struct ConnectTimeouts {
   base::milliseconds p2p{60000};
   // Used instead of "p2p" if relays are requested only after hole punching has failed.
   base::milliseconds p2pBeforeRelay{6000};
+  // How long to wait for a relay.
+  base::milliseconds relay{60000};
   // The time limit for the complete attempt to connect. 0 disables this limit.
   base::milliseconds total{0};
   // The session ends when no message has been received from the device for this long.

@@ -205,7 +205,7 @@ TEST_F(Streams, PausedLiveVideoIsRecorded) {
     if (number == kFrames - 1) player.SetPaused(false);
     live.Write(frame);
     live.ProcessNextFrame();
-    if (player.GetPictureShowTime()) player.ShowPendingPicture();
+    if (player.GetShowTimeOfPendingPicture()) player.ShowPendingPicture();
   }
   player.StopRecord();
   auto shownNumbers = NumbersBelow(kFramesBeforePause);
@@ -275,7 +275,7 @@ TEST_F(Streams, LateLiveVideoContinuesAtTheNewestKeyFrame) {
   std::this_thread::sleep_for(milliseconds(600));
   while (live.ProcessNextFrame()) {
     EXPECT_EQ(events_.ReceivedSound().size(), (kFrames - kNewestKeyFrame) * sound.size());
-    if (player.GetPictureShowTime()) player.ShowPendingPicture();
+    if (player.GetShowTimeOfPendingPicture()) player.ShowPendingPicture();
   }
   player.StopRecord();
   const std::vector<int> allNumbers = NumbersBelow(kFrames);
@@ -292,7 +292,7 @@ TEST_F(Streams, LateLiveVideoIsRecordedCompletely) {
   connection::Player& player = live.player;
   const auto processUntilNextPicture = [&] {
     while (live.ProcessNextFrame()) {
-      if (!player.GetPictureShowTime()) continue;
+      if (!player.GetShowTimeOfPendingPicture()) continue;
       player.ShowPendingPicture();
       return true;
     }

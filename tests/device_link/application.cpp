@@ -91,10 +91,10 @@ std::vector<std::string> Application::Events() {
   return events_;
 }
 
-bool Application::WaitForEvent(std::string_view event) {
+bool Application::WaitForEvent(std::string_view event, int count) {
   std::unique_lock lock(mutex_);
   return added_.wait_for(lock, kTimeout,
-                         [&] { return std::ranges::find(events_, event) != events_.end(); });
+                         [&] { return std::ranges::count(events_, event) >= count; });
 }
 
 std::string Application::WaitForVconData(size_t length) {

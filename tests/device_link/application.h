@@ -36,7 +36,7 @@ class Application {
   // "channel 0 1 TEXT" or "vcon TEXT".
   std::vector<std::string> Events();
   // Returns false if the event doesn't occur in time.
-  bool WaitForEvent(std::string_view event);
+  bool WaitForEvent(std::string_view event, int count = 1);
   // Waits until this much data has arrived over vcons and returns it. Returns less data after a
   // timeout.
   std::string WaitForVconData(size_t length);

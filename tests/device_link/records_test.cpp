@@ -12,6 +12,7 @@
 #include "base/bytes.h"
 #include "device_link/api/playback.h"
 #include "device_link/api/record_search.h"
+#include "device_link/api/session_registry.h"
 #include "idle_protocol.h"
 #include "slow_application.h"
 #include "test_devices/camera.h"
@@ -23,6 +24,7 @@ using testing::AllOf;
 using testing::Contains;
 using testing::ElementsAre;
 using testing::HasSubstr;
+using testing::Not;
 using testing::StartsWith;
 
 constexpr int kStart = 1'700'000'000;  // 2023-11-14 22:13:20 UTC
@@ -205,6 +207,16 @@ TYPED_TEST(RecordsOverVcon, SearchRequestContainsChannelsTimeAndLogin) {
               R"(types="15" date="2023-11-14" begin="22:13:20" end="22:23:20" session_index="0" )"
               R"(session_count="200" />)"))));
   EXPECT_EQ(this->Search("\xFF"), nullptr);
+}
+
+// After the second connect, the application hasn't logged in again yet.
+TYPED_TEST(RecordsOverVcon, SearchWorksAfterASecondConnect) {
+  this->ConnectAndLogIn({.recordings = MinuteRecordings(3)});
+  ASSERT_EQ(this->connection_.Connect(this->camera_->port()), 0);
+  PlaybackSearchTask* task = this->Search();
+  ASSERT_TRUE(task);
+  EXPECT_EQ(ke_p2p_rec_FindFileCount(reinterpret_cast<unsigned long>(task)), 3);
+  ke_p2p_rec_FindFileTaskClose(&task);
 }
 
 TYPED_TEST(Records, PlaybackDeliversTheRecordedFrames) {
@@ -457,6 +469,55 @@ TEST(RecordSearch, EndsAfterEveryKindOfAnswer) {
     EXPECT_EQ(task.NextPage()->count, testCase.recordsOnPage) << testCase.answer;
   }
   EXPECT_LT(base::Clock::now() - start, std::chrono::seconds(15));  // less than a single timeout
+  session->Close();
+}
+
+// The connection is lost during a search. The application connects again, first to the same device
+// and later to another one, without logging in.
+TEST(RecordSearch, SendsThePasswordOnlyToTheSameDevice) {
+  constexpr int kDay = 24 * 60 * 60;
+  test_devices::BubbleCamera camera;
+  test_devices::BubbleCamera otherCamera;
+  Application application;
+  Connection connection;
+  ASSERT_EQ(connection.Connect(camera.port()), 0);
+  ASSERT_EQ(ke_p2p_login(connection, "admin", "pw"), 0);
+  const auto session = FindSession(connection, "test");
+  const RecordRange range{
+      .channels = {0}, .start = kStart, .end = kStart + 3 * kDay, .type = kAnyType};
+  PlaybackSearchTask runningSearch(session, range);
+  EXPECT_TRUE(runningSearch.FetchRecordsOfNextDay());
+
+  camera.DropLinks();
+  ASSERT_TRUE(application.WaitForEvent("disconnect 5"));
+  ASSERT_EQ(connection.Connect(camera.port()), 0);
+  EXPECT_TRUE(runningSearch.FetchRecordsOfNextDay());
+  EXPECT_TRUE(camera.WaitForRequest(R"(<recsearch usr="admin" pwd="pw")", 2));
+
+  camera.DropLinks();
+  ASSERT_TRUE(application.WaitForEvent("disconnect 5", 2));
+  ASSERT_EQ(connection.Connect(otherCamera.port()), 0);
+  EXPECT_TRUE(runningSearch.FetchRecordsOfNextDay());
+  PlaybackSearchTask(session, range).FetchRecordsOfNextDay();
+  EXPECT_TRUE(otherCamera.WaitForRequest(R"(<recsearch usr="" pwd="")"));
+  EXPECT_THAT(otherCamera.GetRequests(), Not(Contains(HasSubstr("admin"))));
+}
+
+TEST(RecordSearch, AcceptsAtMost100000RecordingsADay) {
+  constexpr int kDay = 24 * 60 * 60;
+  struct : SessionEvents {
+  } events;
+  const auto session = P2PSession::Create(events, [](ClientSink& sink) {
+    return std::make_unique<ClientWithProtocol<AnsweringProtocol>>(sink);
+  });
+  session->Connect("", "device", 80);
+  std::string answer = "HTTP/1.1 200 OK\r\n\r\n<kemu><recsearch session_total=\"2000000000\">";
+  for (int i = 0; i < 2000; ++i) answer += "<s>1|2|3|4|200000|200060</s>";
+  answer += "</recsearch></kemu>";
+  static_cast<ClientWithProtocol<AnsweringProtocol>&>(session->client()).protocol->answer = answer;
+  PlaybackSearchTask task(session, {.start = 0, .end = 2 * kDay});
+  RunWithTimeout(std::chrono::seconds(60), "a search", [&] { task.FetchAllRecords(); });
+  EXPECT_EQ(task.recordCount(), 200'000);
   session->Close();
 }
 

@@ -17,7 +17,7 @@
 
 enum {
   kFrames = 200,
-  kMaxPictureSize = 60000,
+  kMaxPictureSize = 300000,
   kSoundSize = 320,
   kService = 7,
   kClipReceived = 0x7001,
@@ -86,9 +86,10 @@ static void StopLibrary(void) {
   UIDL_DeInitialize();
 }
 
-/* Makes a picture whose size and content depend on its number. */
+/* Makes a picture whose size and content depend on its number. The first one, the key frame, is the
+   largest. */
 static int MakePicture(int number, unsigned char* picture) {
-  const int size = 1 + number * 7919 % kMaxPictureSize;
+  const int size = number == 0 ? kMaxPictureSize : 1 + number * 7919 % 60000;
   for (int i = 0; i < size; ++i) picture[i] = (unsigned char)(number + i * 31);
   return size;
 }
@@ -139,6 +140,8 @@ static void ServeClient(void) {
   int resend = 0;
   const int av = avServStart3(sid, CheckLogin, 20, kService, 0, &resend);
   if (Check(av >= 0 && resend == 1, "the client logs in", av)) {
+    /* The key frame is larger than the default size of the resend buffer. */
+    avServSetResendSize(av, 2 * kMaxPictureSize / 1024);
     SendClip(av);
     uint32_t type = 0;
     char text[8];

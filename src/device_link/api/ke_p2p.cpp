@@ -310,10 +310,9 @@ int ke_p2p_connect2(P2PHandle handle, const char* id, const char* address, unsig
 }
 
 int ke_p2p_login(P2PHandle handle, const char* user, const char* password) {
-  constexpr int kTimeOut = 1;
   const auto session = FindSession(handle, "p2p_login");
   const int result = session ? session->Login(TextOrEmpty(user), TextOrEmpty(password)) : -1;
-  return result == P2PSession::kDisconnectedDuringLogin ? kTimeOut : result;
+  return result == P2PSession::kDisconnectedDuringLogin ? kP2PLoginTimeout : result;
 }
 
 const char* ke_p2p_GetConnectProto(P2PHandle handle) {

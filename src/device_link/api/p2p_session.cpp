@@ -97,6 +97,9 @@ int P2PSession::Connect(const std::string& id, const std::string& address, uint1
     if (state_ == State::kConnected) winner = GetConnectedProtocol();
     isConnecting_ = true;
     acceptedLogin_.reset();
+    // Another device must not receive the password.
+    const std::tuple target(id, address, port);
+    if (!winner && std::exchange(target_, target) != target) searchLogin_ = {};
   }
   int result = 0;
   if (!winner) {
@@ -199,11 +202,13 @@ int P2PSession::Login(const std::string& user, const std::string& password) {
   const auto protocol = GetProtocolForBlockingRequest();
   if (!protocol) return -1;
   const LoginResult answer = protocol->CheckUser(user, password);
-  const int result = answer == LoginResult::kAccepted ? 0 : answer == LoginResult::kRefused ? 2 : 1;
+  const int result = answer == LoginResult::kAccepted  ? kP2PLoginAccepted
+                     : answer == LoginResult::kRefused ? kP2PLoginRefused
+                                                       : kP2PLoginTimeout;
   {
     const std::lock_guard lock(mutex_);
     acceptedLogin_.reset();
-    if (result == 0) acceptedLogin_ = {user, password};
+    if (result == 0) acceptedLogin_ = searchLogin_ = {user, password};
   }
   eventsGate_.RunIfOpen([&] { events_.OnLoginResult(*this, result); });
   return answer == LoginResult::kLost ? kDisconnectedDuringLogin : result;
@@ -211,17 +216,15 @@ int P2PSession::Login(const std::string& user, const std::string& password) {
 
 int P2PSession::ConnectWithToken(const std::string& id, const std::string& address, uint16_t port,
                                  const std::string& token) {
-  constexpr int kTimeOut = 1;
-  constexpr int kRefused = 2;
   constexpr int kConnectFailed = -2;
   const auto login = base::VerifyDecode(token);
   if (!login) {
     deviceLog(kLogResult, "DevivOdevu Connect failed:parse verify string error");
-    return kRefused;
+    return kP2PLoginRefused;
   }
   if (Connect(id, address, port) != 0) return kConnectFailed;
   int result = Login(login->user, login->password);
-  if (result == kTimeOut) {
+  if (result == kP2PLoginTimeout) {
     deviceLog(kLogResult, "DevivOdevu:Login again!!!");
     result = Login(login->user, login->password);
   }
@@ -231,6 +234,11 @@ int P2PSession::ConnectWithToken(const std::string& id, const std::string& addre
 std::optional<base::Login> P2PSession::acceptedLogin() {
   const std::lock_guard lock(mutex_);
   return acceptedLogin_;
+}
+
+base::Login P2PSession::searchLogin() {
+  const std::lock_guard lock(mutex_);
+  return searchLogin_;
 }
 
 int P2PSession::OpenChannel(int channel, int stream) {

@@ -12,6 +12,7 @@
 #include <span>
 #include <string>
 #include <string_view>
+#include <tuple>
 #include <utility>
 #include <vector>
 
@@ -96,12 +97,11 @@ struct P2PSession final : std::enable_shared_from_this<P2PSession>,
               const char* methodNameForOnConnect = nullptr);
   // The result of Login if the device disconnects before it answers.
   static constexpr int kDisconnectedDuringLogin = -2;
-  // Logs in and calls OnLoginResult. Returns 0 if the device accepts the login, 1 if it doesn't
-  // answer, 2 if it refuses the login, -1 if it isn't connected, or kDisconnectedDuringLogin.
+  // Logs in and calls OnLoginResult. Returns a P2PLoginResult, -1 if the device isn't connected, or
+  // kDisconnectedDuringLogin.
   int Login(const std::string& user, const std::string& password);
-  // Connects and logs in with a token that contains the user and the password. Returns 0 if this
-  // succeeds, 1 if the device doesn't answer the login, 2 if it refuses the login or the token is
-  // invalid, and -2 if the connection fails.
+  // Connects and logs in with a token that contains the user and the password. Returns a
+  // P2PLoginResult, or -2 if the connection fails. An invalid token counts as a refused login.
   int ConnectWithToken(const std::string& id, const std::string& address, uint16_t port,
                        const std::string& token);
   // Opens a live stream. Returns 0, or a negative number if that fails.
@@ -141,8 +141,11 @@ struct P2PSession final : std::enable_shared_from_this<P2PSession>,
   // Otherwise, they use the protocol's functions FetchRecLists and ControlPlayback.
   bool recordsOverVcon() const { return recordsOverVcon_; }
   // Returns the user and password that the device has accepted, or nullopt if it has accepted none
-  // on this connection.
+  // since the last call of Connect.
   std::optional<base::Login> acceptedLogin();
+  // Returns the login for record searches: the last one that this device has accepted. Unlike
+  // acceptedLogin, it is kept when Connect is called again for the same device.
+  base::Login searchLogin();
 
   using RecordListReceiver = std::function<void(std::string_view list, int total)>;
   using ReplayReceiver = std::function<void(const DeviceFrame& frame)>;
@@ -220,7 +223,9 @@ struct P2PSession final : std::enable_shared_from_this<P2PSession>,
   bool isReportingLoss_ = false;
   bool isClosing_ = false;
   std::optional<base::Login> acceptedLogin_;
-  std::optional<std::pair<int, int>> openStream_;  // channel and stream of the live video
+  base::Login searchLogin_;
+  std::tuple<std::string, std::string, uint16_t> target_;  // id, address and port of the device
+  std::optional<std::pair<int, int>> openStream_;          // channel and stream of the live video
   // Includes the vcons of lost connections until DestroyVcon is called for them.
   std::vector<std::shared_ptr<Vcon>> vcons_;
   ReplayReceiver replayReceiver_;

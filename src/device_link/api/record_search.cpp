@@ -33,6 +33,8 @@ constexpr int kPageSize = std::extent_v<decltype(FileRecords::entry)>;
 // so a search of all days since 1970 would take hours.
 constexpr int64_t kSecondsPerDay = 24 * 60 * 60;
 constexpr int64_t kMaxDays = 366;
+// The search of a day ends after this many recordings, no matter how many the device reports.
+constexpr int kMaxRecordsPerDay = 100'000;
 
 // Returns the XML document from the device's answer. Returns nullopt if the document is still
 // incomplete, and an empty string if the device answers with an HTTP error.
@@ -54,7 +56,6 @@ std::optional<std::string> ExtractDocument(std::string_view received) {
 PlaybackSearchTask::PlaybackSearchTask(const std::shared_ptr<P2PSession>& session,
                                        RecordRange range)
     : session_(session),
-      login_(session->acceptedLogin().value_or(base::Login{})),
       range_(std::move(range)),
       nextFetchStart_(std::max<int64_t>(range_.start, range_.end - kMaxDays * kSecondsPerDay)) {}
 
@@ -103,7 +104,8 @@ std::vector<PlaybackSearchTask::Record> PlaybackSearchTask::ReadRecords(std::str
   return records;
 }
 
-std::string PlaybackSearchTask::MakeSearchRequest(time_t from, time_t to, int firstIndex) const {
+std::string PlaybackSearchTask::MakeSearchRequest(const base::Login& login, time_t from, time_t to,
+                                                  int firstIndex) const {
   std::string channels;
   const std::vector<uint32_t> mask = device_link::bubble::MakeChannelsext(range_.channels);
   for (size_t i = 0; i < mask.size(); ++i) {
@@ -121,7 +123,7 @@ std::string PlaybackSearchTask::MakeSearchRequest(time_t from, time_t to, int fi
       Format(R"(<kemu ver="" squ="0" dir=""><recsearch usr="%s" pwd="%s" %s types="%d" )"
              R"(date="%d-%02d-%02d" begin="%02d:%02d:%02d" end="%02d:%02d:%02d" )"
              R"(session_index="%d" session_count="%d" /></kemu>)",
-             base::EscapeXml(login_.user).c_str(), base::EscapeXml(login_.password).c_str(),
+             base::EscapeXml(login.user).c_str(), base::EscapeXml(login.password).c_str(),
              channels.c_str(), range_.type, start.tm_year + 1900, start.tm_mon + 1, start.tm_mday,
              start.tm_hour, start.tm_min, start.tm_sec, end.tm_hour, end.tm_min, end.tm_sec,
              firstIndex, kPageSize);
@@ -146,7 +148,7 @@ bool PlaybackSearchTask::FetchRecordsOfDay(P2PSession& session, time_t start, ti
   int announcedRecords = 0;
   int recordsOnPage = 0;
   do {
-    const auto page = RequestRecordPage(session, MakeSearchRequest(start, end, receivedRecords));
+    const auto page = SendSearchRequest(session, start, end, receivedRecords);
     if (!page) return false;
     if (page->empty()) {
       deviceLog(kLogResult, "search task: the device gave no list");
@@ -155,6 +157,7 @@ bool PlaybackSearchTask::FetchRecordsOfDay(P2PSession& session, time_t start, ti
     constexpr std::string_view kTotal = "session_total=\"";
     const size_t at = page->find(kTotal);
     announcedRecords = at == page->npos ? 0 : std::atoi(&(*page)[at + kTotal.size()]);
+    announcedRecords = std::clamp(announcedRecords, 0, kMaxRecordsPerDay);
     if (at == page->npos) deviceLog(kLogResult, "search task occurs error:\"%s\"", page->c_str());
     std::vector<Record> records = ReadRecords(*page);
     recordsOnPage = static_cast<int>(records.size());
@@ -169,8 +172,8 @@ bool PlaybackSearchTask::FetchRecordsOfDay(P2PSession& session, time_t start, ti
 
 // Sends a request over a new vcon and returns the device's answer. Returns nullopt if no vcon can
 // be opened, and an empty string if the device doesn't send a list.
-std::optional<std::string> PlaybackSearchTask::RequestRecordPage(P2PSession& session,
-                                                                 const std::string& request) {
+std::optional<std::string> PlaybackSearchTask::SendSearchRequest(P2PSession& session, time_t from,
+                                                                 time_t to, int firstIndex) {
   // While this pointer exists, the receive thread queues data for the application instead of
   // waiting for slow callbacks. Keep the pointer until the receive thread has read the answer.
   const auto device = session.GetProtocolForVconRequest();
@@ -190,6 +193,9 @@ std::optional<std::string> PlaybackSearchTask::RequestRecordPage(P2PSession& ses
     deviceLog(kLogResult, "search_task_vcon create failed");
     return std::nullopt;
   }
+  // Ask for the login only now, because the session may have connected to another device since the
+  // search began. That device must not receive the password of the first one.
+  const std::string request = MakeSearchRequest(session.searchLogin(), from, to, firstIndex);
   const bool isAnswered = session.SendOverVcon(vcon, base::AsBytes(request)) == 0 &&
                           futureAnswer.wait_for(kAnswerTimeout) == std::future_status::ready;
   session.DestroyVcon(vcon);

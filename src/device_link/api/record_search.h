@@ -53,11 +53,12 @@ struct PlaybackSearchTask {
   static std::vector<Record> ReadRecords(std::string_view text);
   bool FetchRecordsOfDay(P2PSession& session, time_t start, time_t end);
   bool FetchRecordsOfAllDays(P2PSession& session);
-  std::string MakeSearchRequest(time_t from, time_t to, int firstIndex) const;
-  std::optional<std::string> RequestRecordPage(P2PSession& session, const std::string& request);
+  std::string MakeSearchRequest(const base::Login& login, time_t from, time_t to,
+                                int firstIndex) const;
+  std::optional<std::string> SendSearchRequest(P2PSession& session, time_t from, time_t to,
+                                               int firstIndex);
 
   const std::weak_ptr<P2PSession> session_;
-  const base::Login login_;
   const device_link::RecordRange range_;
 
   int nextFetchStart_;

@@ -158,7 +158,7 @@ int SoupSession::PtzCtrl(int channel, REMOTE_PTZ_CMD command, bool start, int8_t
 }
 
 int SoupSession::VconCreate(int vcon, const std::string& program) {
-  return Send(SOUP::MakeCreateVconMessage(vcon, program));
+  return Send(SOUP::MakeVconCreateMessage(vcon, program));
 }
 
 // Splits long data into several messages, because devices accept only messages of up to one
@@ -173,7 +173,7 @@ int SoupSession::VconSend(int vcon, std::span<const uint8_t> data) {
 }
 
 int SoupSession::VconDestroy(int vcon) {
-  return Send(SOUP::MakeDestroyVconMessage(vcon));
+  return Send(SOUP::MakeVconDestroyMessage(vcon));
 }
 
 void SoupSession::OnVconRecv(int vcon, std::span<const uint8_t> data) {

@@ -106,7 +106,7 @@ std::string MakePtzCommandMessage(int channel, RemotePtz::REMOTE_PTZ_CMD command
                         command >= RemotePtz::kPresetSet ? presetOption : 0);
 }
 
-std::string MakeCreateVconMessage(int vcon, const std::string& program) {
+std::string MakeVconCreateMessage(int vcon, const std::string& program) {
   return MakeMessage(
       "1.1", Format(R"(<vcon cmd="create" id="%d" app="%s" />)", vcon, EscapeXml(program).c_str()));
 }
@@ -116,7 +116,7 @@ std::string MakeVconDataMessage(int vcon, std::span<const uint8_t> data) {
                      data);
 }
 
-std::string MakeDestroyVconMessage(int vcon) {
+std::string MakeVconDestroyMessage(int vcon) {
   return MakeMessage("1.1", Format(R"(<vcon cmd="destroy" id="%d" />)", vcon));
 }
 

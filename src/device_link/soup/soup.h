@@ -52,9 +52,9 @@ std::string MakePtzCommandMessage(int channel, RemotePtz::REMOTE_PTZ_CMD command
 
 // A vcon is a data channel to a program on the device. The client chooses the number "vcon" that
 // identifies it.
-std::string MakeCreateVconMessage(int vcon, const std::string& program);
+std::string MakeVconCreateMessage(int vcon, const std::string& program);
 std::string MakeVconDataMessage(int vcon, std::span<const uint8_t> data);
-std::string MakeDestroyVconMessage(int vcon);
+std::string MakeVconDestroyMessage(int vcon);
 
 std::string MakeVoiceCallMessage(int talkChannel);
 std::string MakeHangUpMessage();

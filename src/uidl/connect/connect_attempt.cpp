@@ -159,7 +159,8 @@ void ConnectAttempt::StartFallbackRoutes(Clock::time_point now) {
   if (tcpRelay_ || !CanQueryMasterServers()) return;
   tcpRelay_.emplace(
       endpoint_, masters_, link_,
-      TcpRelayOptions{.onlyChecksPresence = options_.onlyChecksPresence,
+      TcpRelayOptions{.timeout = options_.timeouts.relay,
+                      .onlyChecksPresence = options_.onlyChecksPresence,
                       .wakesDevices = connectOptions.wakesDevices && !options_.onlyChecksPresence,
                       .requiresAdvanceMode = connectOptions.requiresAdvanceMode});
 }

@@ -13,12 +13,12 @@ DeviceSearch::DeviceSearch(std::shared_ptr<Endpoint> endpoint, milliseconds time
       endTime_(timeout == milliseconds(0) ? Clock::time_point::max() : Clock::now() + timeout) {}
 
 std::vector<DeviceSearch::Device> DeviceSearch::GetFoundDevices(size_t maxCount,
-                                                                bool includesAlreadyReturned) {
+                                                                bool includeReturned) {
   std::vector<Device> taken;
   const std::lock_guard lock(mutex_);
   for (Device& device : foundDevices_) {
     if (taken.size() == maxCount) break;
-    if (includesAlreadyReturned || device.isNew) taken.push_back(device);
+    if (includeReturned || device.isNew) taken.push_back(device);
     device.isNew = false;
   }
   return taken;

@@ -27,9 +27,9 @@ class DeviceSearch final : public MessageHandler {
                uint32_t searchGroups = kSearchGroups);
 
   bool isFinished() const { return Clock::now() >= endTime_; }
-  // Returns up to maxCount of the devices that were found. The second parameter says whether to
-  // include devices that an earlier call has already returned.
-  std::vector<Device> GetFoundDevices(size_t maxCount, bool includesAlreadyReturned);
+  // Returns up to maxCount of the devices that were found. If includeReturned is false, leaves out
+  // the devices that an earlier call has returned.
+  std::vector<Device> GetFoundDevices(size_t maxCount, bool includeReturned);
 
   bool AcceptsMessage(const Message& message) const override;
   void OnMessage(const Message& message, const Peer& from) override;

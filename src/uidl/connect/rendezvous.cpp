@@ -14,7 +14,10 @@ using std::chrono::seconds;
 // The first protocol version of servers that accept a list of this side's public addresses.
 constexpr uint8_t kFirstAddressProtocol = 11;
 
+// How long each step before hole punching and relays may take.
 constexpr seconds kStepTimeout{60};
+// Returned by RunCurrentStep when nothing is left to do.
+constexpr std::chrono::hours kNever{24 * 365};
 // How long to wait for other master servers after one has refused to name the device's servers.
 constexpr seconds kDenialGracePeriod{1};
 constexpr milliseconds kQueryInterval{500};
@@ -262,11 +265,11 @@ milliseconds Rendezvous::RunCurrentStep(Clock::time_point now) {
       if (!masters_->areAddressesReady()) return milliseconds(50);
       if (options_.connectOptions.usesOnlyTcpRelays) {
         step_ = Step::kEnded;
-        return kStepTimeout;
+        return kNever;
       }
       if (masters_->addresses().empty()) {
         hasTimedOut_ = true;
-        return kStepTimeout;
+        return kNever;
       }
       step_ = Step::kQueryMasters;
       stepStart_ = now;
@@ -275,7 +278,7 @@ milliseconds Rendezvous::RunCurrentStep(Clock::time_point now) {
       if (isDenied_ && now - stepStart_ >= kDenialGracePeriod) {
         failureCode_ = UIDL_ER_DEVICE_DENIED;
         step_ = Step::kEnded;
-        return kStepTimeout;
+        return kNever;
       }
       for (const sockaddr_in& master : masters_->addresses()) {
         endpoint_->Send(MakeDeviceQuery(link_->uid()), master);
@@ -294,7 +297,7 @@ milliseconds Rendezvous::RunCurrentStep(Clock::time_point now) {
     case Step::kEnded:
       break;
   }
-  return kStepTimeout;
+  return kNever;
 }
 
 // Asks a server whether the device is online.
@@ -347,13 +350,13 @@ milliseconds Rendezvous::OpenRoutes(Clock::time_point now) {
   const milliseconds relayStart =
       RequestsRelaysAfterHolePunching() ? punchingTime : milliseconds(0);
   const bool mayPunch = elapsed < punchingTime;
-  const bool mayRelay =
-      route == RouteKind::kNone && elapsed >= relayStart && elapsed < relayStart + kStepTimeout;
+  const bool mayRelay = route == RouteKind::kNone && elapsed >= relayStart &&
+                        elapsed < relayStart + options_.timeouts.relay;
   if (route < RouteKind::kRelay || (!mayPunch && !mayRelay)) {
     if (route == RouteKind::kNone) failureCode_ = UIDL_ER_NO_ROAD;
     portSearch_.StopHolePunching();
     step_ = Step::kEnded;
-    return kStepTimeout;
+    return kNever;
   }
   if (route == RouteKind::kNone) UpdateFailureCode(now);
   if (punchRequest_ && !searchesPorts_) TryPunchingManyPorts();

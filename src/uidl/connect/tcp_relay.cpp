@@ -12,7 +12,6 @@ namespace {
 using std::chrono::seconds;
 
 constexpr seconds kConnectTimeout{5};
-constexpr seconds kAnswerTimeout{60};
 constexpr seconds kRequestInterval{2};
 
 // How long to wait for other master servers after one has refused to name the device's servers.
@@ -150,7 +149,7 @@ void TcpRelay::RequestRelay(TcpStream& server) {
   if (options_.onlyChecksPresence) return link_->WakeConnectHandler();
   link_->SetPeerInfo(device->Number32(56), 0, device->Byte(52));
   const bool isOld = RequiresShortSessionId(*device);
-  const auto end = Clock::now() + kAnswerTimeout;
+  const auto end = Clock::now() + options_.timeout;
   while (IsStillNeeded(server) && Clock::now() < end) {
     if (HasChosenRelay() || (isOld && endpoint_->IsConnectedTo(link_->uid()))) {
       server.Read(Clock::now() + kRequestInterval);
@@ -203,7 +202,7 @@ void TcpRelay::ForwardMessages(std::optional<Message> message, TcpStream& relay,
 // that doesn't know the device is also queried again, since the device may still log in there.
 std::optional<Message> TcpRelay::WaitForDeviceOnlineReport(TcpStream& server) {
   const std::shared_ptr<TcpStream> stream = GetSharedPointer(server);
-  const auto end = Clock::now() + kAnswerTimeout;
+  const auto end = Clock::now() + options_.timeout;
   while (IsStillNeeded(server) && Clock::now() < end) {
     const Message query = CallWithServerEntry(
         server, [&](const auto& entry) { return servers_.MakePresenceQuery(entry); });
@@ -247,7 +246,7 @@ std::shared_ptr<TcpStream> TcpRelay::GetSharedPointer(const TcpStream& stream) c
 std::optional<Message> TcpRelay::SendUntilAnswered(TcpStream& stream, const Message& request,
                                                    std::initializer_list<Command> answerCommands,
                                                    milliseconds interval) {
-  const auto end = Clock::now() + kAnswerTimeout;
+  const auto end = Clock::now() + options_.timeout;
   while (!stop_ && Clock::now() < end) {
     if (!stream.Send(request)) break;
     const auto next = Clock::now() + interval;

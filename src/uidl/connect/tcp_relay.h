@@ -14,6 +14,7 @@
 namespace uidl {
 
 struct TcpRelayOptions {
+  milliseconds timeout;             // limits each step, for example the wait for a server's answer
   bool onlyChecksPresence = false;  // only find out whether the device is online
   bool wakesDevices = false;
   bool requiresAdvanceMode = false;  // connect only to devices with the "advance" service

@@ -9,7 +9,7 @@ Device::Device(const std::shared_ptr<Endpoint>& endpoint, const SessionAcceptor:
       acceptor_(std::make_shared<SessionAcceptor>(endpoint, options)),
       announcedClients_(std::make_shared<AnnouncedClients>(
           endpoint, acceptor_, [this](const sockaddr_in& server) {
-            if (const auto login = this->login()) login->SendLoginForRouterTest(server);
+            if (const auto login = this->login()) login->SendLoginToAdditionalPort(server);
           })) {
   endpoint_->AddHandler(acceptor_);
   endpoint_->AddHandler(announcedClients_);

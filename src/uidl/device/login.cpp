@@ -436,7 +436,7 @@ bool Login::IsServer(const Peer& peer) const {
   });
 }
 
-void Login::SendLoginForRouterTest(const sockaddr_in& from) {
+void Login::SendLoginToAdditionalPort(const sockaddr_in& from) {
   const std::lock_guard lock(mutex_);
   if (step_ != Step::kLogIn) return;
   const Server* server = FindServer(from);

@@ -56,7 +56,7 @@ class Login final : public MessageHandler {
   bool IsServer(const Peer& peer) const;
   // Sends a log-in to an additional port of this server. This shows the server whether the router
   // uses a different public port for each destination, which matters for hole punching.
-  void SendLoginForRouterTest(const sockaddr_in& server);
+  void SendLoginToAdditionalPort(const sockaddr_in& server);
   // Notifies the servers that the device goes to sleep, and ends the log-in. Calls onAsleep with
   // the servers that have confirmed, when all have confirmed or after the timeout. The
   // notifications contain the number "serial".

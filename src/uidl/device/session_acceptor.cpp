@@ -136,7 +136,7 @@ std::shared_ptr<Link> SessionAcceptor::FindOrCreateSession(const RandomId& id,
     if (isStopped_ || IsRecentlyClosedId(id)) return nullptr;
     Entry* entry = FindSessionEntry(id);
     if (!entry) {
-      evicted = RemoveExcessHalfOpenSession();
+      evicted = TakeExcessHalfOpenSession();
       link = Link::Create(endpoint_, Role::kDevice, options_.uid, id, options_.sessions, nullptr,
                           shared_from_this());
       entry = &entries_.emplace_back(Entry{.link = link, .start = Clock::now()});
@@ -152,7 +152,7 @@ std::shared_ptr<Link> SessionAcceptor::FindOrCreateSession(const RandomId& id,
 // If there are too many half-open sessions, removes and returns the oldest one. Otherwise returns
 // null. Sessions that a server has announced are removed last, because they need more time to open
 // than sessions on the local network.
-std::shared_ptr<Link> SessionAcceptor::RemoveExcessHalfOpenSession() {
+std::shared_ptr<Link> SessionAcceptor::TakeExcessHalfOpenSession() {
   const auto isHalfOpen = [](const Entry& entry) { return IsHalfOpen(*entry.link); };
   if (std::ranges::count_if(entries_, isHalfOpen) < kMaxHalfOpen) return nullptr;
   auto oldest = std::ranges::find_if(entries_, [&](const Entry& entry) {

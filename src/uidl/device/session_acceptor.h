@@ -97,7 +97,7 @@ class SessionAcceptor final : public MessageHandler,
   // The following functions must be called with mutex_ locked:
   Entry* FindSessionEntry(const RandomId& id);
   bool IsRecentlyClosedId(const RandomId& id);
-  std::shared_ptr<Link> RemoveExcessHalfOpenSession();
+  std::shared_ptr<Link> TakeExcessHalfOpenSession();
   std::shared_ptr<Link> TakeNextSession();
 
   const std::shared_ptr<Endpoint> endpoint_;

@@ -213,19 +213,19 @@ AvChannel::DeferredCall AvServer::MakeStatusReport(int code, int value) const {
 
 int AvServer::SendVideo(std::span<const uint8_t> data, std::span<const uint8_t> info) {
   Outbox out;
-  DeferredCall levelReport;
+  DeferredCall reportNewLevel;
   int result;
   {
     const std::lock_guard lock(mutex_);
-    result = AddVideoFrame(data, info, out, levelReport);
+    result = AddVideoFrame(data, info, out, reportNewLevel);
   }
   const int error = SendWithPauses(std::move(out));
-  if (levelReport) levelReport();
+  if (reportNewLevel) reportNewLevel();
   return error != 0 ? error : result;
 }
 
 int AvServer::AddVideoFrame(std::span<const uint8_t> data, std::span<const uint8_t> info,
-                            Outbox& out, DeferredCall& levelReport) {
+                            Outbox& out, DeferredCall& reportNewLevel) {
   if (const int error = GetSendError(); error != 0) return error;
   if (RepeatPendingBufferReset(kVideo)) return AV_ER_CLEAN_PENDING;
   if (const int error = video_.SendFrame(data, info, Clock::now(), out); error != 0) return error;
@@ -242,17 +242,17 @@ int AvServer::AddVideoFrame(std::span<const uint8_t> data, std::span<const uint8
   serverStatistics_.currentSecond().video_bytes += data.size();
   ++serverStatistics_.currentSecond().video_frames;
   return isNextSecond && resendsLostFrames_ && adaptation_.isAdaptingQuality()
-             ? UpdateQualityLevel(levelReport)
+             ? UpdateQualityLevel(reportNewLevel)
              : 0;
 }
 
-int AvServer::UpdateQualityLevel(DeferredCall& levelReport) {
+int AvServer::UpdateQualityLevel(DeferredCall& reportNewLevel) {
   const int before = adaptation_.qualityLevel();
   const bool mustClean =
       adaptation_.UpdateQualityLevel(serverStatistics_.records(), video_.bufferedBytes(),
                                      video_.bufferLimit(), GetCurrentTimestampMs());
   const int level = adaptation_.qualityLevel();
-  if (mustClean || level != before) levelReport = MakeStatusReport(DIDIZ2_SERVER_QUALITY, level);
+  if (mustClean || level != before) reportNewLevel = MakeStatusReport(DIDIZ2_SERVER_QUALITY, level);
   return mustClean ? AV_ER_DASA_CLEAN : level;
 }
 
@@ -291,7 +291,7 @@ int AvServer::KeepSoundUntilAcknowledged() {
 int AvServer::SendWithPauses(Outbox outbox) {
   Lock lock(mutex_);
   while (MayCurrentThreadBlock() && resendsLostFrames_ && pause_ != milliseconds(0)) {
-    const size_t most = std::max<size_t>(pauseAfterDatagrams_, 1);
+    const size_t most = std::max<size_t>(datagramsBetweenPauses_, 1);
     if (outbox.size() < most) break;
     const auto rest = outbox.begin() + static_cast<ptrdiff_t>(most);
     lock.unlock();
@@ -306,9 +306,9 @@ int AvServer::SendWithPauses(Outbox outbox) {
   return Send(outbox);
 }
 
-void AvServer::SetSendPause(uint16_t afterDatagrams, milliseconds pause) {
+void AvServer::SetSendPause(uint16_t datagramsBetweenPauses, milliseconds pause) {
   const std::lock_guard lock(mutex_);
-  pauseAfterDatagrams_ = afterDatagrams;
+  datagramsBetweenPauses_ = datagramsBetweenPauses;
   pause_ = pause;
 }
 

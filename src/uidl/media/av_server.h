@@ -61,9 +61,9 @@ class AvServer final : public AvChannel {
   // Returns how many times the client has asked the device to clear the resend buffer.
   uint32_t videoClearRequestCount() const { return videoClearRequestCount_; }
 
-  // Slows down SendVideo: after every `afterDatagrams` datagrams of a frame, it waits for the time
-  // `pause`. This has no effect if lost video isn't resent.
-  void SetSendPause(uint16_t afterDatagrams, milliseconds pause);
+  // Slows down SendVideo: after every `datagramsBetweenPauses` datagrams of a frame, it waits for
+  // the time `pause`. This has no effect if lost video isn't resent.
+  void SetSendPause(uint16_t datagramsBetweenPauses, milliseconds pause);
   void SetResendBufferLimit(size_t bytes);
   size_t resendBufferLimit() const;
   size_t bytesInResendBuffer() const;
@@ -103,11 +103,11 @@ class AvServer final : public AvChannel {
   // Returns true while a request to drop the client's frames of this kind is still unconfirmed.
   // Also repeats the request when it is due.
   bool RepeatPendingBufferReset(MediaKind kind);
-  // These two functions may change the quality level. They then set levelReport to a function that
-  // reports the new level to the application.
+  // These two functions may change the quality level. They then set reportNewLevel to a function
+  // that reports the new level to the application.
   int AddVideoFrame(std::span<const uint8_t> data, std::span<const uint8_t> info, Outbox& out,
-                    DeferredCall& levelReport);
-  int UpdateQualityLevel(DeferredCall& levelReport);
+                    DeferredCall& reportNewLevel);
+  int UpdateQualityLevel(DeferredCall& reportNewLevel);
   DeferredCall MakeStatusReport(int code, int value) const;
 
   bool SendsSoundInVideoStream() const;
@@ -127,7 +127,7 @@ class AvServer final : public AvChannel {
   Request resetRequest_;
   MediaKind resetKind_ = kVideo;
   bool isResetAbandoned_ = false;
-  uint16_t pauseAfterDatagrams_ = 0;  // SendVideo pauses after this many datagrams; 0 counts as 1
+  uint16_t datagramsBetweenPauses_ = 0;  // 0 counts as 1
   milliseconds pause_{0};
   QualityAdaptation adaptation_;
   VideoSender video_{serverStatistics_, responseTimeout()};

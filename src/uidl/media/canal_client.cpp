@@ -147,18 +147,20 @@ bool CanalClient::ReadVideoAndSoundInSync(Clock::time_point now) {
   constexpr int kMaxSkew = 30;
   constexpr int kMaxPlausibleSkew = 10000;
   if (!syncStart_) return ReadFrame(sound_) || ReadFrame(video_);
-  const int elapsed = Milliseconds(now - *syncStart_);
-  const int video = static_cast<int>(video_.lastFrameTime - syncStartFrameTime_);
-  const int sound = static_cast<int>(sound_.lastFrameTime - syncStartFrameTime_);
-  if (std::abs(video - sound) > kMaxPlausibleSkew ||
-      elapsed - std::min(video, sound) > kMaxPlausibleSkew) {
+  // The frames with this timestamp are due now. Timestamps wrap around, so only compare their
+  // differences. "video" and "sound" are the milliseconds until the last frames are due.
+  const uint32_t dueTime = syncStartFrameTime_ + Milliseconds(now - *syncStart_);
+  const int64_t video = static_cast<int32_t>(video_.lastFrameTime - dueTime);
+  const int64_t sound = static_cast<int32_t>(sound_.lastFrameTime - dueTime);
+  const auto [earliest, latest] = std::minmax<int64_t>({0, video, sound});
+  if (latest - earliest > kMaxPlausibleSkew) {
     isSyncOn_ = false;  // the times can't be right, so don't use them any more
     return true;
   }
   const bool videoIsBehind = video + kMaxSkew < sound;
   const bool soundIsBehind = sound + kMaxSkew < video;
-  const bool videoIsDue = elapsed >= video;
-  const bool soundIsDue = elapsed >= sound;
+  const bool videoIsDue = video <= 0;
+  const bool soundIsDue = sound <= 0;
   const bool readsSound = !videoIsBehind && (soundIsDue || (soundIsBehind && videoIsDue));
   const bool readsVideo = !soundIsBehind && (videoIsDue || (videoIsBehind && soundIsDue));
   const bool hasReadSound = readsSound && ReadFrame(sound_);

@@ -150,9 +150,9 @@ void Sender::SendNewPackets(Time now) {
   }
 }
 
-// Retransmits the unacknowledged packets whose number is below beforeNumber or that were sent
-// before sentBefore. They are lost, because packets that were sent later have already arrived.
-void Sender::ResendLostPackets(uint64_t beforeNumber, Time sentBefore, Time now) {
+// Retransmits the unacknowledged packets whose number is below numberLimit or that were sent before
+// sendTimeLimit. They are lost, because packets that were sent later have already arrived.
+void Sender::ResendLostPackets(uint64_t numberLimit, Time sendTimeLimit, Time now) {
   const auto sendAgain = [&](uint64_t number) {
     lossRate_ += (1 - lossRate_) * kLossWeight;
     isInSlowStart_ &= !IsCongested();
@@ -165,10 +165,10 @@ void Sender::ResendLostPackets(uint64_t beforeNumber, Time sentBefore, Time now)
   for (; lossCheckedUpTo_ < nextNumber_; ++lossCheckedUpTo_) {
     const OutgoingPacket& one = outgoing_[lossCheckedUpTo_ - firstNumber_];
     if (one.hasArrived || one.isSentOutOfOrder) continue;
-    if (lossCheckedUpTo_ >= beforeNumber && one.sentAt >= sentBefore) break;
+    if (lossCheckedUpTo_ >= numberLimit && one.sentAt >= sendTimeLimit) break;
     sendAgain(lossCheckedUpTo_);
   }
-  while (!sentOutOfOrder_.empty() && sentOutOfOrder_.front().time < sentBefore) {
+  while (!sentOutOfOrder_.empty() && sentOutOfOrder_.front().time < sendTimeLimit) {
     const auto [number, time] = sentOutOfOrder_.front();
     sentOutOfOrder_.pop_front();
     if (number < firstNumber_) continue;

@@ -57,7 +57,7 @@ class Sender {
   void QueuePacket(MsgType type, std::string_view data);
   void SendPacket(uint64_t packetNumber, Time now);
   void SendNewPackets(Time now);
-  void ResendLostPackets(uint64_t beforeNumber, Time sentBefore, Time now);
+  void ResendLostPackets(uint64_t numberLimit, Time sendTimeLimit, Time now);
   bool IsCongested() const;
   void UpdateCongestionWindow(Time now, bool mustUpdateNow);
 

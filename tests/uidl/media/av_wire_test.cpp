@@ -634,6 +634,23 @@ TEST_F(CanalClientEnd, SynchronizedVideoDoesNotWaitForMissingSound) {
   EXPECT_LT(Clock::now() - start, std::chrono::seconds(5));
 }
 
+// Cameras set their clock after a start, when they get the time from the network.
+TEST_F(CanalClientEnd, SynchronizedVideoContinuesAfterTheCameraHasSetItsClock) {
+  constexpr uint32_t kHour = 3600 * 1000;
+  constexpr uint32_t kTimes[] = {0, kHour, kHour + 40};
+  std::atomic<size_t> frames = 0;
+  canal_->SetAudioVideoSync(true);
+  canal_->SetVideoHandler([&](const CanalClient::Frame&) { ++frames; });
+  canal_->SetSoundHandler([](const CanalClient::Frame&) {});
+  AnswerLogin(0);
+  for (uint32_t i = 0; i < std::size(kTimes); ++i) {
+    session_->Deliver(
+        MakeMessage({.group = 1, .type = 3, .number = i, .frameSize = 1, .infoSize = 16},
+                    "x" + std::string(12, '\0') + LittleEndian(kTimes[i])));
+  }
+  while (frames < std::size(kTimes)) ASSERT_LT(Clock::now(), end_);
+}
+
 // Returns a message of a random type. Its fields are random, but mostly close to valid values.
 std::string MakeDamagedMessage(std::mt19937& random) {
   constexpr uint8_t kTypes[] = {0,  1,  3,  4,  5,  6,  7,  8,  9,  10,  11, 16,
