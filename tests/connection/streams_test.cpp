@@ -415,14 +415,15 @@ TEST_F(Streams, EverySeekThatReachesTheDeviceShowsItsFirstPicture) {
     for (const int start : {2000, 3000, 1001 + i}) {
       manager_.StartPlayback(start, 9999, 0, 0, conn_);
     }
+    std::this_thread::sleep_for(milliseconds(20));  // the device needs some time for the picture
+    const std::string nextSeek = "play 0 " + std::to_string(1001 + i) + " 9999";
+    EXPECT_THAT(devices_.Requests(), Not(Contains(nextSeek))) << "it hasn't waited for the picture";
     for (const int frame : {2 * i, 2 * i + 1}) {
-      std::this_thread::sleep_for(milliseconds(20));  // the device needs some time for each frame
       devices_.GetDeviceEvents()->OnRecvRecFrame(frames[frame].AsDeviceFrame());
     }
+    ASSERT_TRUE(devices_.WaitForRequest(nextSeek));
     firstPictures.push_back(2 * i);
-    ASSERT_TRUE(events_.WaitForPictures(firstPictures.size()));
   }
-  ASSERT_TRUE(devices_.WaitForRequest("play 0 " + std::to_string(1000 + kSeeks)));
   EXPECT_EQ(ShownNumbers(), firstPictures);
   EXPECT_THAT(devices_.Requests(), Not(Contains("play 0 2000 9999")));
 }
