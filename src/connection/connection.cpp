@@ -9,7 +9,9 @@ KEConnect::KEConnect(long conn, Events& events, const Environment& environment)
       frames_([this] {
         if (const auto device = GetDevice()) device->PausePlaybackWhileBufferFull();
       }),
-      decodeThread_(conn, events, frames_) {}
+      decodeThread_(conn, events, frames_, [this] {
+        if (const auto device = GetDevice()) device->OnFirstPicture();
+      }) {}
 
 KEConnect::~KEConnect() {
   Disconnect();

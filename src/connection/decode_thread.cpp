@@ -19,8 +19,10 @@ bool DecodeThread::IsOnDecodeThread() {
   return isDecodeThread;
 }
 
-DecodeThread::DecodeThread(long conn, Events& events, FrameIntake& frames)
+DecodeThread::DecodeThread(long conn, Events& events, FrameIntake& frames,
+                           std::function<void()> onFirstPicture)
     : frames_(frames),
+      onFirstPicture_(std::move(onFirstPicture)),
       player_(conn, events, frames.reader()),
       thread_([this] { ProcessFramesUntilStopped(); }) {}
 
@@ -85,7 +87,10 @@ void DecodeThread::ProcessFramesUntilStopped() {
       const std::lock_guard lock(eventMutex_);
       // The page may have disconnected from the device that has sent this picture. A disconnect
       // always queues a task, so show the picture only if no task is queued.
-      if (!HasTask()) player_.ShowPendingPicture();
+      if (HasTask()) continue;
+      const bool isFirst = !player_.HasShownPicture();
+      player_.ShowPendingPicture();
+      if (isFirst) onFirstPicture_();
     } else if (nextFrame_) {
       {
         const std::lock_guard lock(eventMutex_);

@@ -22,7 +22,9 @@ class DecodeThread {
  public:
   using Task = std::function<void(Player&)>;
 
-  DecodeThread(long conn, Events& events, FrameIntake& frames);
+  // Calls onFirstPicture when a stream has shown its first picture. onFirstPicture must not block.
+  DecodeThread(long conn, Events& events, FrameIntake& frames,
+               std::function<void()> onFirstPicture);
   ~DecodeThread();  // runs all queued tasks before the thread ends
 
   // Returns whether the calling thread is the decode thread of any connection.
@@ -52,15 +54,20 @@ class DecodeThread {
   // an id for EndProcessingPause, which ends the pause with this id and all earlier pauses.
   int PauseProcessing();
   void EndProcessingPause(int pauseId);
+  bool IsProcessingPaused() const { return endedPauseId_ < newestPauseId_; }
+  // Returns whether the current stream can still show its first picture.
+  bool IsFirstPictureExpected() const {
+    return !player_.HasShownPicture() && !IsProcessingPaused();
+  }
 
  private:
   void ProcessFramesUntilStopped();
   bool RunQueuedTasks();
   bool WaitUntilTaskQueued(base::Clock::time_point deadline);
   bool HasTask();
-  bool IsProcessingPaused() const { return endedPauseId_ < newestPauseId_; }
 
   FrameIntake& frames_;
+  const std::function<void()> onFirstPicture_;
   std::atomic<int> newestPauseId_{0};
   std::atomic<int> endedPauseId_{0};
   // Locked while a report, a picture or a playback time is being sent.

@@ -193,13 +193,23 @@ void Device::QueueRequest(Request request) {
   {
     const std::lock_guard lock(mutex_);
     if (isClosed_ || isDisconnectRequested_) return;
-    // If the page requests other video, stop showing the old video now. The device needs some time
-    // to switch.
     if (request.videoEffect >= VideoEffect::kChangesVideo)
-      request.processingPauseId = decodeThread_.PauseProcessing();
+      request.processingPauseId = StopShowingOldVideo(request.playedChannel);
     requests_.push_back(std::move(request));
   }
   changed_.notify_all();
+}
+
+// Stops showing the old video immediately when the page requests other video, because the device
+// needs some time to switch. Returns the request's processingPauseId.
+int Device::StopShowingOldVideo(int playedChannel) {
+  const int previousChannel = std::exchange(playedChannel_, playedChannel);
+  const bool isSeek = playedChannel >= 0 && playedChannel == previousChannel;
+  if (!isSeek || decodeThread_.IsProcessingPaused()) return decodeThread_.PauseProcessing();
+  // SetPaused still allows the first picture of a stream. While a user drags the slider of a
+  // playback, the next seek arrives before this picture, but the user wants to see it.
+  decodeThread_.PostTask([](Player& player) { player.SetPaused(true); });
+  return 0;
 }
 
 // --- The thread
@@ -238,6 +248,12 @@ std::optional<Device::Request> Device::WaitForNextRequest() {
     // such answers after each request, so return a request that does nothing.
     return Request{.run = [] {}};
   }
+  // Before the next seek, let the playback show its first picture. Other video doesn't have to wait,
+  // because it has paused the processing.
+  changed_.wait_until(lock, firstPictureDeadline_, [this] {
+    return isDisconnectRequested_ || requests_[0].playedChannel < 0 ||
+           !decodeThread_.IsFirstPictureExpected();
+  });
   while (IsFirstRequestObsolete()) requests_.pop_front();
   if (requests_.empty() || isCancelled_) return std::nullopt;
   if (isDisconnectRequested_ && Clock::now() > disconnectTime_ + kLastRequestsTimeout)

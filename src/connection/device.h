@@ -48,6 +48,8 @@ class Device : public std::enable_shared_from_this<Device> {
   // Pauses the playback on the device if too many frames are unread. Otherwise, continues it. Must
   // be called when the result of FrameIntake::ShouldDevicePause has changed.
   void PausePlaybackWhileBufferFull();
+  // Must be called when a stream has shown its first picture.
+  void OnFirstPicture();
 
   void CtrlPTZ(int action, int channel, bool start, int speedOrPreset, int extraParameter);
   void SendData(std::string_view data);
@@ -84,6 +86,7 @@ class Device : public std::enable_shared_from_this<Device> {
   struct Request {
     std::function<void()> run;
     VideoEffect videoEffect = VideoEffect::kNone;
+    int playedChannel = -1;  // the channel whose recordings the request plays, or -1
     // If true, the request is carried out even after the page has disconnected.
     bool runsAfterDisconnect = false;
     // The id of the pause that this request ends, or 0; see DecodeThread::PauseProcessing.
@@ -99,6 +102,7 @@ class Device : public std::enable_shared_from_this<Device> {
   };
 
   void QueueRequest(Request request);
+  int StopShowingOldVideo(int playedChannel);
   void ProcessRequests();
   std::optional<Request> WaitForNextRequest();
   bool IsFirstRequestObsolete() const;
@@ -168,6 +172,7 @@ class Device : public std::enable_shared_from_this<Device> {
   std::function<void()> pendingDownload_;
   // At this time, the download starts even if the page hasn't sent a file name.
   base::Clock::time_point downloadStartTime_;
+  int playedChannel_ = -1;  // the playedChannel of the newest request that changes the video
   bool isDisconnectRequested_ = false;
   base::Clock::time_point disconnectTime_;
   // Set by InterruptCurrentRequest to skip the remaining requests. The thread "conn_task" also
@@ -203,6 +208,8 @@ class Device : public std::enable_shared_from_this<Device> {
   bool isDevicePlaying_ = false;
   bool isPausedByPage_ = false;
   bool isDevicePaused_ = false;
+  // Until this time, the next seek waits for the first picture of the current playback.
+  base::Clock::time_point firstPictureDeadline_;
   // When the device can open other video. Devices need a short pause after video was closed.
   base::Clock::time_point deviceReadyTime_;
 };

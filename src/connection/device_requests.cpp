@@ -60,7 +60,8 @@ bool Device::SearchNextPart(Search& search) {
 
 void Device::StartPlayback(int start, int end, int channel) {
   QueueRequest({.run = [=, this] { DoStartPlayback(start, end, channel); },
-                .videoEffect = VideoEffect::kOpensVideo});
+                .videoEffect = VideoEffect::kOpensVideo,
+                .playedChannel = channel});
 }
 
 void Device::DownloadStartPlayback(int start, int end, int channel) {
@@ -85,12 +86,19 @@ void Device::PausePlaybackWhileBufferFull() {
   QueueRequest({.run = [this] { SendPauseStateToDevice(); }});
 }
 
+void Device::OnFirstPicture() {
+  // Without the lock, a thread that is about to wait would miss the notification.
+  const std::lock_guard lock(mutex_);
+  changed_.notify_all();
+}
+
 void Device::DoStartPlayback(int start, int end, int channel) {
   CloseLiveChannel();
   DoStopPlayback();
   WaitUntilTimeOrDisconnect(deviceReadyTime_);
   SwitchStream(StreamMode::kPlayback);
-  StartDevicePlayback(StreamMode::kPlayback, start, end, channel);
+  if (StartDevicePlayback(StreamMode::kPlayback, start, end, channel))
+    firstPictureDeadline_ = Clock::now() + delays_.forFirstPicture;
 }
 
 // Prepares a download. It starts when the page has sent the name of the file, which can happen

@@ -20,6 +20,8 @@ struct RequestDelays {
   base::milliseconds afterClosingChannel{300};
   // The pause between stopping a playback and requesting other video.
   base::milliseconds afterStoppingPlayback{50};
+  // How long a seek waits for the first picture of the previous seek.
+  base::milliseconds forFirstPicture{300};
   // How long a download waits for its file name, because pages can send the name shortly after the
   // download request.
   base::milliseconds forDownloadPath{1800};

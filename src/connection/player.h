@@ -69,6 +69,8 @@ class Player {
   // Returns when to show the picture that was decoded last, or nullopt if no picture is waiting.
   std::optional<base::Clock::time_point> GetShowTimeOfPendingPicture() const;
   void ShowPendingPicture();
+  // Returns whether the current stream has shown a picture. May be called from any thread.
+  bool HasShownPicture() const { return hasShownPicture_; }
 
   // Freezes the picture, or continues to show new pictures. The first picture of a new stream is
   // always shown. Frozen live video is still received, so that recordings are complete.
@@ -118,7 +120,7 @@ class Player {
   bool expectsPictures_ = false;
   bool isPaused_ = false;
   bool hasReceivedKeyFrame_ = false;
-  bool hasShownPicture_ = false;
+  std::atomic<bool> hasShownPicture_ = false;
   bool hasShownPictureOfDevice_ = false;
   // If true, frames are skipped until the next key frame, because the video was hidden or late.
   bool isWaitingForKeyFrame_ = false;

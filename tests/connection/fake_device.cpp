@@ -105,6 +105,7 @@ connection::Environment FakeDevices::MakeEnvironment() {
                      .betweenOpenAttempts = milliseconds(1),
                      .afterClosingChannel = milliseconds(1),
                      .afterStoppingPlayback = milliseconds(1),
+                     .forFirstPicture = milliseconds(10'000),
                      .forDownloadPath = milliseconds(10'000)}};
 }
 

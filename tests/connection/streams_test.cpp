@@ -404,6 +404,44 @@ TEST_F(Streams, PlaybackLosesNoFramesAndKeepsItsSpeed) {
   EXPECT_TRUE(events_.WaitForSound(kFrames * 320));
 }
 
+// The user drags the page's slider, so the next seeks arrive before each picture.
+TEST_F(Streams, EverySeekThatReachesTheDeviceShowsItsFirstPicture) {
+  constexpr int kSeeks = 5;
+  const auto frames = MakeVideo({.frames = 2 * kSeeks, .keyFrameDistance = 2});
+  std::vector<int> firstPictures;
+  manager_.StartPlayback(1000, 9999, 0, 0, conn_);
+  for (int i = 0; i < kSeeks; ++i) {
+    ASSERT_TRUE(devices_.WaitForRequest("continue", 2 * (i + 1)));
+    for (const int start : {2000, 3000, 1001 + i}) {
+      manager_.StartPlayback(start, 9999, 0, 0, conn_);
+    }
+    std::this_thread::sleep_for(milliseconds(20));  // the device needs some time for the picture
+    const std::string nextSeek = "play 0 " + std::to_string(1001 + i) + " 9999";
+    EXPECT_THAT(devices_.Requests(), Not(Contains(nextSeek))) << "it hasn't waited for the picture";
+    for (const int frame : {2 * i, 2 * i + 1}) {
+      devices_.GetDeviceEvents()->OnRecvRecFrame(frames[frame].AsDeviceFrame());
+    }
+    ASSERT_TRUE(devices_.WaitForRequest(nextSeek));
+    firstPictures.push_back(2 * i);
+  }
+  EXPECT_EQ(ShownNumbers(), firstPictures);
+  EXPECT_THAT(devices_.Requests(), Not(Contains("play 0 2000 9999")));
+}
+
+// The playback hasn't shown a picture yet when the page requests another camera.
+TEST_F(Streams, OtherVideoDoesNotWaitForThePictureOfAPlayback) {
+  manager_.StartPlayback(1000, 9999, 0, 0, conn_);
+  ASSERT_TRUE(devices_.WaitForRequest("continue", 2));
+  manager_.StartPlayback(2000, 9999, 0, 0, conn_);
+  const auto requestTime = base::Clock::now();
+  manager_.StartPlayback(2000, 9999, 1, 0, conn_);
+  ASSERT_TRUE(devices_.WaitForRequest("play 1 2000 9999"));
+  manager_.StartPlayback(3000, 9999, 1, 0, conn_);
+  manager_.OpenChannel(0, 0, 0, conn_);
+  ASSERT_TRUE(devices_.WaitForRequest("open 0/0"));
+  EXPECT_LT(base::Clock::now() - requestTime, std::chrono::seconds(5));
+}
+
 // The recorder's clock was set back by an hour during the recording.
 TEST_F(Streams, PlaybackReportsTheTimesOfTheRecording) {
   manager_.StartPlayback(9000, 9999, 0, 0, conn_);

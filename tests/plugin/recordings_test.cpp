@@ -152,6 +152,33 @@ TEST(Recordings, LastPictureStaysDuringASeek) {
   EXPECT_EQ(getEnlargement(), 1);
 }
 
+// While the user drags the slider, the page seeks faster than the cameras can follow.
+TEST(Recordings, PicturesFollowTheSlider) {
+  constexpr int kSeeks = 60;
+  const test_devices::CameraOptions options{.recordings = {{.start = kStart, .end = kStart + 600}},
+                                            .replaySpeed = 0};
+  const BubbleCamera bubble(options);
+  const test_devices::SoupCamera soup(options);
+  Host host({.size = kFourWindows});
+  for (const test_devices::SimulatedCamera* camera :
+       std::initializer_list<const test_devices::SimulatedCamera*>{&bubble, &soup}) {
+    const std::string conn = ShowLiveVideo(host, *camera, 0);
+    host.TakeEvents();
+    for (int second = 1; second <= kSeeks; ++second) {
+      host.SendCommand("startplayback",
+                       {{"conn", conn}, {"starttime", kStart + second}, {"endtime", kStart + 600}});
+      host.RunUntil([] { return false; }, std::chrono::milliseconds(16));
+    }
+    EXPECT_GT(std::ranges::count(host.TakeEvents(), "OnFirstFrame", &Event::Name), 3);
+    int time = 0;
+    while (time < kStart + kSeeks) {
+      const Event event = host.WaitForEvent("OnPlaybackUpdateTime");
+      ASSERT_NE(event.text, "") << "the last position isn't shown";
+      time = GetNumber(event, "time");
+    }
+  }
+}
+
 TEST(Recordings, DownloadIsSavedToAFile) {
   const BubbleCamera camera(
       {.recordings = {{.start = kStart, .end = kStart + 20}}, .replaySpeed = 0});
