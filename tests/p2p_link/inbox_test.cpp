@@ -3,6 +3,8 @@
 
 #include <gmock/gmock.h>
 
+#include <thread>
+
 #include "base/bytes.h"
 #include "p2p_link/bandwidth.h"
 #include "test_devices/link_session.h"
@@ -23,17 +25,20 @@ std::string Frame(int type, std::string_view data, uint32_t channel = 0, uint32_
   return LinkSession::MakeFrame(kind, {type, data, 0}, channel, kFormat);
 }
 
+// Returns the data of a frame or reply.
+std::string GetContent(const std::vector<uint8_t>& message) {
+  const auto frame = p2p_link::ReadFrame(message);
+  const auto data = frame ? frame->data : p2p_link::ReadReply(message)->payload;
+  return {data.begin(), data.end()};
+}
+
 // Adds all messages to the inbox, and then returns the data of all frames and replies that can be
 // read from it.
 std::vector<std::string> PassThroughInbox(Inbox& inbox, const std::vector<std::string>& messages) {
   for (const std::string& message : messages) inbox.AddLinkMessage(base::AsBytes(message));
   inbox.StopAcceptingMessages();
   std::vector<std::string> contents;
-  while (const auto message = inbox.WaitForMessage()) {
-    const auto frame = p2p_link::ReadFrame(*message);
-    const auto data = frame ? frame->data : p2p_link::ReadReply(*message)->payload;
-    contents.emplace_back(data.begin(), data.end());
-  }
+  while (const auto message = inbox.WaitForMessage()) contents.push_back(GetContent(*message));
   return contents;
 }
 
@@ -124,6 +129,25 @@ TEST(Inbox, DropsLiveFramesWhenItIsFull) {
   EXPECT_EQ(contents.end()[-3].size(), kMegabyte);
   EXPECT_EQ(contents.end()[-2], "key");
   EXPECT_EQ(contents.end()[-1], "next");
+}
+
+// The application needs 30 ms for each message. Live video must not wait until all recorded frames
+// have been read.
+TEST(Inbox, LiveVideoAndRecordingsTakeTurns) {
+  Inbox inbox;
+  for (const std::string& message :
+       {Frame(1, "recorded 1", 0, kRecorded), Frame(2, "recorded 2", 0, kRecorded),
+        Frame(2, "recorded 3", 0, kRecorded), LinkSession::MakeReply(31, 1, 0, "stream is open"),
+        Frame(1, "live 1"), Frame(2, "live 2"), LinkSession::MakeReply(11, 1, 0, "login")}) {
+    inbox.AddLinkMessage(base::AsBytes(message));
+  }
+  std::vector<std::string> contents;
+  for (int i = 0; i < 7; ++i) {
+    contents.push_back(GetContent(*inbox.WaitForMessage()));
+    std::this_thread::sleep_for(std::chrono::milliseconds(30));
+  }
+  EXPECT_THAT(contents, ElementsAre("recorded 1", "stream is open", "recorded 2", "live 1",
+                                    "recorded 3", "live 2", "login"));
 }
 
 TEST(BandwidthReporter, ReportsChangesAndTriesHigherRates) {
