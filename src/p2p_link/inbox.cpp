@@ -113,22 +113,24 @@ void Inbox::AddCompleteMessage(std::vector<uint8_t> message) {
   // filter would notice a gap and drop the following frames, too.
   if (!frame || !keyFrameFilter_.AcceptsFrame(*frame) || frame->data.empty()) return;
   const bool isRecorded = frame->kind == kRecorded;
-  if (!isRecorded && queuedBytes_ + message.size() > kMaxQueuedBytes) {
+  // Information about the device must not be lost, because some devices send it only once.
+  const bool isRequired = isRecorded || frame->type == kDeviceInformation;
+  if (!isRequired && queuedBytes_ + message.size() > kMaxQueuedBytes) {
     keyFrameFilter_.OnFrameLost(*frame);
     vlnkLog(base::kLogTrace, "no room for %zu bytes", message.size());
     return;
   }
   AddToQueue(isRecorded ? mainQueue_ : liveQueue_,
-             {.message = std::move(message), .isRequired = isRecorded, .isRecorded = isRecorded});
+             {.message = std::move(message), .isRequired = isRequired, .isRecorded = isRecorded});
 }
 
-// Drops all queued live frames if the queue begins with a live frame that is too old. Otherwise,
-// the video would lag further and further behind if a callback is slower than the camera.
+// Drops all queued live video and sound if the oldest frame is too old. Otherwise, the video would
+// lag further and further behind if a callback is slower than the camera.
 void Inbox::DropLateLiveFrames() {
   // While the application is busy with a recorded frame, live frames aren't the cause of the delay.
   if (isRecordedTurn_) return;
-  if (liveQueue_.empty() || liveQueue_.front().isRequired) return;
-  if (base::Clock::now() - liveQueue_.front().arrival <= kMaxLiveDelay) return;
+  const auto oldest = std::ranges::find(liveQueue_, false, &Item::isRequired);
+  if (oldest == liveQueue_.end() || base::Clock::now() - oldest->arrival <= kMaxLiveDelay) return;
   const size_t dropped = std::erase_if(liveQueue_, [this](const Item& item) {
     if (item.isRequired) return false;
     keyFrameFilter_.OnFrameLost(*ReadFrame(item.message));

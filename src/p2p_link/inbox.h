@@ -53,8 +53,8 @@ class KeyFrameFilter {
 // The queue for a device's messages. The link's thread adds them with AddLinkMessage, and the
 // receive thread takes them with WaitForMessage. All other functions can be called from any thread.
 //
-// If the receive thread is too slow, live frames are dropped. Replies and recorded frames are never
-// dropped. Instead, the device has to stop sending for a while.
+// If the receive thread is too slow, live video and sound are dropped. Everything else is kept, and
+// the device has to stop sending for a while.
 //
 // Live video has a separate queue, so that it doesn't have to wait behind the recorded frames when
 // the application plays a recording slowly.
@@ -86,7 +86,7 @@ class Inbox {
   struct Item {
     std::vector<uint8_t> message;
     std::function<void()> task;
-    // False for live frames, which can be dropped.
+    // False for live video and sound, which can be dropped.
     bool isRequired = true;
     bool isRecorded = false;
     base::Clock::time_point arrival = base::Clock::now();
@@ -122,7 +122,7 @@ class Inbox {
   bool isRecordedTurn_ = false;  // true while the application is busy with a recorded frame
   base::Clock::time_point turnEnd_;
   size_t queuedBytes_ = 0;    // size of all items in both queues
-  size_t requiredBytes_ = 0;  // the same without live frames
+  size_t requiredBytes_ = 0;  // the same without live video and sound
   bool hasStopped_ = false;
 };
 

@@ -131,6 +131,16 @@ TEST(Inbox, DropsLiveFramesWhenItIsFull) {
   EXPECT_EQ(contents.end()[-1], "next");
 }
 
+// The messages aren't read for more than two seconds.
+TEST(Inbox, DropsLatePicturesButNoInformationAboutTheDevice) {
+  Inbox inbox;
+  inbox.AddLinkMessage(base::AsBytes(Frame(15, "lens")));
+  inbox.AddLinkMessage(base::AsBytes(Frame(1, "late")));
+  std::this_thread::sleep_for(std::chrono::milliseconds(2100));
+  EXPECT_THAT(PassThroughInbox(inbox, {Frame(2, "broken"), Frame(1, "key")}),
+              ElementsAre("lens", "key"));
+}
+
 // The application needs 30 ms for each message. Live video must not wait until all recorded frames
 // have been read.
 TEST(Inbox, LiveVideoAndRecordingsTakeTurns) {
