@@ -57,7 +57,7 @@ bool KeyFrameFilter::AcceptsFrame(const Frame& frame) {
 
 // --- Inbox
 
-void Inbox::AddLinkMessage(Bytes message) {
+void Inbox::AddRepliesAndFrames(Bytes message) {
   {
     const std::lock_guard lock(mutex_);
     for (bool isStart = true; !hasStopped_ && !message.empty(); isStart = false) {

@@ -50,7 +50,7 @@ class KeyFrameFilter {
   std::array<Channel, 128> recorded_;
 };
 
-// The queue for a device's messages. The link's thread adds them with AddLinkMessage, and the
+// The queue for a device's messages. The link's thread adds them with AddRepliesAndFrames, and the
 // receive thread takes them with WaitForMessage. All other functions can be called from any thread.
 //
 // If the receive thread is too slow, live video and sound are dropped. Everything else is kept, and
@@ -62,7 +62,7 @@ class Inbox {
  public:
   // Adds the replies and frames that are in a message from the link. If the last of them is
   // incomplete, the next messages contain the rest.
-  void AddLinkMessage(Bytes message);
+  void AddRepliesAndFrames(Bytes message);
   // Returns false while too many replies and recorded frames are queued. The device must then wait.
   bool HasFreeSpace();
   // Drops the channel's video frames until the next key frame. Frames without a sequence number

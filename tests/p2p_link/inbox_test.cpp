@@ -35,7 +35,7 @@ std::string GetContent(const std::vector<uint8_t>& message) {
 // Adds all messages to the inbox, and then returns the data of all frames and replies that can be
 // read from it.
 std::vector<std::string> PassThroughInbox(Inbox& inbox, const std::vector<std::string>& messages) {
-  for (const std::string& message : messages) inbox.AddLinkMessage(base::AsBytes(message));
+  for (const std::string& message : messages) inbox.AddRepliesAndFrames(base::AsBytes(message));
   inbox.StopAcceptingMessages();
   std::vector<std::string> contents;
   while (const auto message = inbox.WaitForMessage()) contents.push_back(GetContent(*message));
@@ -101,7 +101,7 @@ TEST(Inbox, VideoContinuesWithAKeyFrameAfterALoss) {
 
 TEST(Inbox, NewStreamBeginsWithAKeyFrame) {
   Inbox inbox;
-  inbox.AddLinkMessage(base::AsBytes(LinkSession::MakeNumberedFrame(1, Frame(1, "before"))));
+  inbox.AddRepliesAndFrames(base::AsBytes(LinkSession::MakeNumberedFrame(1, Frame(1, "before"))));
   inbox.SkipToNextKeyFrame(kLive, 0);
   inbox.SkipToNextKeyFrame(kRecorded, 500);  // no such channel
   EXPECT_THAT(
@@ -120,7 +120,7 @@ TEST(Inbox, DropsLiveFramesWhenItIsFull) {
   constexpr size_t kMegabyte = 1 << 20;
   Inbox inbox;
   const std::string largeFrame = Frame(2, std::string(kMegabyte, 'x'));
-  for (int i = 0; i < 40; ++i) inbox.AddLinkMessage(base::AsBytes(largeFrame));
+  for (int i = 0; i < 40; ++i) inbox.AddRepliesAndFrames(base::AsBytes(largeFrame));
   for (int i = 0; i < 20; ++i) EXPECT_EQ(inbox.WaitForMessage()->size(), largeFrame.size());
   const auto contents =
       PassThroughInbox(inbox, {Frame(2, "broken"), Frame(1, "key"), Frame(2, "next")});
@@ -134,8 +134,8 @@ TEST(Inbox, DropsLiveFramesWhenItIsFull) {
 // The messages aren't read for more than two seconds.
 TEST(Inbox, DropsLatePicturesButNoInformationAboutTheDevice) {
   Inbox inbox;
-  inbox.AddLinkMessage(base::AsBytes(Frame(15, "lens")));
-  inbox.AddLinkMessage(base::AsBytes(Frame(1, "late")));
+  inbox.AddRepliesAndFrames(base::AsBytes(Frame(15, "lens")));
+  inbox.AddRepliesAndFrames(base::AsBytes(Frame(1, "late")));
   std::this_thread::sleep_for(std::chrono::milliseconds(2100));
   EXPECT_THAT(PassThroughInbox(inbox, {Frame(2, "broken"), Frame(1, "key")}),
               ElementsAre("lens", "key"));
@@ -149,7 +149,7 @@ TEST(Inbox, LiveVideoAndRecordingsTakeTurns) {
        {Frame(1, "recorded 1", 0, kRecorded), Frame(2, "recorded 2", 0, kRecorded),
         Frame(2, "recorded 3", 0, kRecorded), LinkSession::MakeReply(31, 1, 0, "stream is open"),
         Frame(1, "live 1"), Frame(2, "live 2"), LinkSession::MakeReply(11, 1, 0, "login")}) {
-    inbox.AddLinkMessage(base::AsBytes(message));
+    inbox.AddRepliesAndFrames(base::AsBytes(message));
   }
   std::vector<std::string> contents;
   for (int i = 0; i < 7; ++i) {
