@@ -128,8 +128,9 @@ typedef struct iot_link_ops_t {
    * for hole punching, and 103 to 106 for a relay. */
   void (*on_connect)(void* user, iot_link_t* link, const iot_conn_info_t* info, int32_t kind,
                      const char* text);
-  /* The peer has closed the link, or the link is lost. A client can connect the link again or close
-   * it. A device's link is freed after this callback. */
+  /* The peer has closed the link, or the link is lost. If the peer disappears without closing the
+   * link, on_close is called within a minute. A client can connect the link again or close it. A
+   * device's link is freed after this callback. */
   void (*on_close)(void* user, iot_link_t* link, int32_t code, const char* text);
   /* Reports an error. "link" is null for errors that concern the complete instance. */
   void (*on_error)(void* user, iot_link_t* link, int32_t code, const char* text);
@@ -163,8 +164,10 @@ int IOT_SetLog(uint32_t level, const char* folder);
  *
  * A device accepts links over TCP and UDP on "port", or on any free port if "port" is 0. Then
  * clients must connect by the device's id, because no function returns the free port. If "port" is
- * already in use, the device logs this and starts without TCP. Most clients can then connect only
- * by hole punching or over a relay. */
+ * already in use, the device calls on_error with the code -1 and starts without TCP. Most clients
+ * can then connect only by hole punching or over a relay.
+ *
+ * A device can have up to 100 links at the same time. */
 iot_t* IOT_Init(const char* address, int32_t port, const iot_init_info_t* info,
                 const iot_link_ops_t* ops);
 

@@ -85,8 +85,13 @@ typedef struct vlnk_callbacks_t {
                           int32_t status);
   void* reserved7;
   /* Receives each frame of the live video. "type" is 0 for sound, 1 for a key frame, 2 for another
-   * video frame, and 15 for information about the device. "time_ms" is the frame's timestamp in
-   * milliseconds, "sample_width" is in bits, and "codec" is a name such as "H264" or "G711A".
+   * video frame, and 15 for information about the device. "sample_width" is in bits. "codec" is
+   * normally "H264" or "H265" for video, and "G711A", "G711U", "AAC" or "AAC1" for sound. "AAC1" is
+   * another name for AAC.
+   *
+   * "time_ms" is the frame's timestamp in milliseconds. Each device chooses its own starting point
+   * for these timestamps, so use only the differences between them.
+   *
    * If the application is more than two seconds behind, the library drops frames up to the next
    * key frame. An application that records should therefore pass the frames to a thread of its
    * own. */

@@ -104,7 +104,7 @@ class ClientSession : private LinkSink, public std::enable_shared_from_this<Clie
  private:
   enum class Phase { kNew, kConnecting, kConnected, kLost, kClosed };
 
-  void OnData(std::span<const uint8_t> message) override { inbox_.AddLinkMessage(message); }
+  void OnData(std::span<const uint8_t> message) override { inbox_.AddRepliesAndFrames(message); }
   bool CanAcceptData() override;
   void OnClose(int code) override;
   void OnError(int code) override;

@@ -13,6 +13,8 @@ constexpr size_t kMaxQueuedBytes = 32 << 20;
 // If the queued replies and recorded frames reach this size, the device must stop sending.
 constexpr size_t kMaxRequiredBytes = 8 << 20;
 constexpr std::chrono::seconds kMaxLiveDelay{2};
+// How long recorded frames are read before it is the turn of the live frames, and vice versa.
+constexpr base::milliseconds kTurnLength{20};
 
 }  // namespace
 
@@ -55,7 +57,7 @@ bool KeyFrameFilter::AcceptsFrame(const Frame& frame) {
 
 // --- Inbox
 
-void Inbox::AddLinkMessage(Bytes message) {
+void Inbox::AddRepliesAndFrames(Bytes message) {
   {
     const std::lock_guard lock(mutex_);
     for (bool isStart = true; !hasStopped_ && !message.empty(); isStart = false) {
@@ -99,27 +101,37 @@ void Inbox::ContinuePartialMessage(Bytes fragment) {
 }
 
 void Inbox::AddCompleteMessage(std::vector<uint8_t> message) {
-  if (IsReply(message)) return AddToQueue({.message = std::move(message)});
+  if (IsReply(message)) {
+    // Keep the replies about live streams in order with the frames of these streams.
+    const std::optional<Reply> reply = ReadReply(message);
+    const bool isStreamReply = reply && reply->command == kStream + 1;
+    return AddToQueue(isStreamReply ? liveQueue_ : mainQueue_, {.message = std::move(message)});
+  }
   const std::optional<Frame> frame = ReadFrame(message);
   DropLateLiveFrames();
   // Drop empty frames only after the filter has checked their sequence numbers. Otherwise, the
   // filter would notice a gap and drop the following frames, too.
   if (!frame || !keyFrameFilter_.AcceptsFrame(*frame) || frame->data.empty()) return;
-  const bool isKept = frame->kind == kRecorded;
-  if (!isKept && queuedBytes_ + message.size() > kMaxQueuedBytes) {
+  const bool isRecorded = frame->kind == kRecorded;
+  // Information about the device must not be lost, because some devices send it only once.
+  const bool isRequired = isRecorded || frame->type == kDeviceInformation;
+  if (!isRequired && queuedBytes_ + message.size() > kMaxQueuedBytes) {
     keyFrameFilter_.OnFrameLost(*frame);
     vlnkLog(base::kLogTrace, "no room for %zu bytes", message.size());
     return;
   }
-  AddToQueue({.message = std::move(message), .isRequired = isKept});
+  AddToQueue(isRecorded ? mainQueue_ : liveQueue_,
+             {.message = std::move(message), .isRequired = isRequired, .isRecorded = isRecorded});
 }
 
-// Drops all queued live frames if the queue begins with a live frame that is too old. Otherwise,
-// the video would lag further and further behind if a callback is slower than the camera.
+// Drops all queued live video and sound if the oldest frame is too old. Otherwise, the video would
+// lag further and further behind if a callback is slower than the camera.
 void Inbox::DropLateLiveFrames() {
-  if (items_.empty() || items_.front().isRequired) return;
-  if (base::Clock::now() - items_.front().arrival <= kMaxLiveDelay) return;
-  const size_t dropped = std::erase_if(items_, [this](const Item& item) {
+  // While the application is busy with a recorded frame, live frames aren't the cause of the delay.
+  if (isRecordedTurn_) return;
+  const auto oldest = std::ranges::find(liveQueue_, false, &Item::isRequired);
+  if (oldest == liveQueue_.end() || base::Clock::now() - oldest->arrival <= kMaxLiveDelay) return;
+  const size_t dropped = std::erase_if(liveQueue_, [this](const Item& item) {
     if (item.isRequired) return false;
     keyFrameFilter_.OnFrameLost(*ReadFrame(item.message));
     queuedBytes_ -= item.memorySize();
@@ -128,10 +140,10 @@ void Inbox::DropLateLiveFrames() {
   vlnkLog(base::kLogTrace, "the callback is too slow: %zu live frames are dropped", dropped);
 }
 
-void Inbox::AddToQueue(Item item) {
+void Inbox::AddToQueue(std::deque<Item>& queue, Item item) {
   queuedBytes_ += item.memorySize();
   if (item.isRequired) requiredBytes_ += item.memorySize();
-  items_.push_back(std::move(item));
+  queue.push_back(std::move(item));
 }
 
 bool Inbox::HasFreeSpace() {
@@ -143,7 +155,7 @@ void Inbox::PostTask(std::function<void()> task) {
   {
     const std::lock_guard lock(mutex_);
     if (hasStopped_) return;
-    AddToQueue({.task = std::move(task)});
+    AddToQueue(mainQueue_, {.task = std::move(task)});
   }
   changed_.notify_all();
 }
@@ -153,13 +165,30 @@ void Inbox::SkipToNextKeyFrame(uint32_t frameKind, uint32_t channel) {
   keyFrameFilter_.DropUntilKeyFrame(frameKind, channel);
 }
 
+std::deque<Inbox::Item>& Inbox::ChooseQueue() {
+  if (mainQueue_.empty() || !mainQueue_.front().isRecorded) {
+    isRecordedTurn_ = false;
+    const bool isLiveNext =
+        mainQueue_.empty() ||
+        (!liveQueue_.empty() && liveQueue_.front().arrival < mainQueue_.front().arrival);
+    return isLiveNext ? liveQueue_ : mainQueue_;
+  }
+  const auto now = base::Clock::now();
+  if (liveQueue_.empty() || now >= turnEnd_) {
+    isRecordedTurn_ = liveQueue_.empty() || !isRecordedTurn_;
+    turnEnd_ = now + kTurnLength;
+  }
+  return isRecordedTurn_ ? mainQueue_ : liveQueue_;
+}
+
 std::optional<std::vector<uint8_t>> Inbox::WaitForMessage() {
   while (true) {
     std::unique_lock lock(mutex_);
-    changed_.wait(lock, [&] { return hasStopped_ || !items_.empty(); });
-    if (items_.empty()) return std::nullopt;
-    Item item = std::move(items_.front());
-    items_.pop_front();
+    changed_.wait(lock, [&] { return hasStopped_ || !liveQueue_.empty() || !mainQueue_.empty(); });
+    std::deque<Item>& queue = ChooseQueue();
+    if (queue.empty()) return std::nullopt;
+    Item item = std::move(queue.front());
+    queue.pop_front();
     queuedBytes_ -= item.memorySize();
     if (item.isRequired) requiredBytes_ -= item.memorySize();
     lock.unlock();
@@ -172,7 +201,8 @@ void Inbox::Reset() {
   const std::lock_guard lock(mutex_);
   partialMessages_.clear();
   keyFrameFilter_ = {};
-  items_.clear();
+  liveQueue_.clear();
+  mainQueue_.clear();
   queuedBytes_ = 0;
   requiredBytes_ = 0;
   hasStopped_ = false;
@@ -190,7 +220,8 @@ void Inbox::StopAndClear() {
   {
     const std::lock_guard lock(mutex_);
     hasStopped_ = true;
-    items_.clear();
+    liveQueue_.clear();
+    mainQueue_.clear();
   }
   changed_.notify_all();
 }

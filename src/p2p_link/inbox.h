@@ -50,16 +50,19 @@ class KeyFrameFilter {
   std::array<Channel, 128> recorded_;
 };
 
-// The queue for a device's messages. The link's thread adds them with AddLinkMessage, and the
+// The queue for a device's messages. The link's thread adds them with AddRepliesAndFrames, and the
 // receive thread takes them with WaitForMessage. All other functions can be called from any thread.
 //
-// If the receive thread is too slow, live frames are dropped. Replies and recorded frames are never
-// dropped. Instead, the device has to stop sending for a while.
+// If the receive thread is too slow, live video and sound are dropped. Everything else is kept, and
+// the device has to stop sending for a while.
+//
+// Live video has a separate queue, so that it doesn't have to wait behind the recorded frames when
+// the application plays a recording slowly.
 class Inbox {
  public:
   // Adds the replies and frames that are in a message from the link. If the last of them is
   // incomplete, the next messages contain the rest.
-  void AddLinkMessage(Bytes message);
+  void AddRepliesAndFrames(Bytes message);
   // Returns false while too many replies and recorded frames are queued. The device must then wait.
   bool HasFreeSpace();
   // Drops the channel's video frames until the next key frame. Frames without a sequence number
@@ -83,8 +86,9 @@ class Inbox {
   struct Item {
     std::vector<uint8_t> message;
     std::function<void()> task;
-    // False for live frames, which can be dropped.
+    // False for live video and sound, which can be dropped.
     bool isRequired = true;
+    bool isRecorded = false;
     base::Clock::time_point arrival = base::Clock::now();
 
     size_t memorySize() const { return message.size() + sizeof *this; }
@@ -102,16 +106,23 @@ class Inbox {
   void ContinuePartialMessage(Bytes fragment);
   void AddCompleteMessage(std::vector<uint8_t> message);
   void DropLateLiveFrames();
-  void AddToQueue(Item item);
+  void AddToQueue(std::deque<Item>& queue, Item item);
+  // Returns the queue to read next. Messages are read in the order in which they have arrived. But
+  // if a recorded frame is next, recorded and live frames take turns. A turn is measured in time, not
+  // in frames. So a slow callback for one kind of frame doesn't hold up the other kind.
+  std::deque<Item>& ChooseQueue();
 
   std::mutex mutex_;
   std::condition_variable changed_;
   // Guarded by mutex_:
   std::vector<PartialMessage> partialMessages_;  // at most one frame and at most one reply
   KeyFrameFilter keyFrameFilter_;
-  std::deque<Item> items_;
-  size_t queuedBytes_ = 0;
-  size_t requiredBytes_ = 0;  // size of all queued items except live frames
+  std::deque<Item> liveQueue_;   // live frames and the replies about live streams
+  std::deque<Item> mainQueue_;   // everything else
+  bool isRecordedTurn_ = false;  // true while the application is busy with a recorded frame
+  base::Clock::time_point turnEnd_;
+  size_t queuedBytes_ = 0;    // size of all items in both queues
+  size_t requiredBytes_ = 0;  // the same without live video and sound
   bool hasStopped_ = false;
 };
 

@@ -3,6 +3,8 @@
 
 #include <gmock/gmock.h>
 
+#include <thread>
+
 #include "base/bytes.h"
 #include "p2p_link/bandwidth.h"
 #include "test_devices/link_session.h"
@@ -23,17 +25,20 @@ std::string Frame(int type, std::string_view data, uint32_t channel = 0, uint32_
   return LinkSession::MakeFrame(kind, {type, data, 0}, channel, kFormat);
 }
 
+// Returns the data of a frame or reply.
+std::string GetContent(const std::vector<uint8_t>& message) {
+  const auto frame = p2p_link::ReadFrame(message);
+  const auto data = frame ? frame->data : p2p_link::ReadReply(message)->payload;
+  return {data.begin(), data.end()};
+}
+
 // Adds all messages to the inbox, and then returns the data of all frames and replies that can be
 // read from it.
 std::vector<std::string> PassThroughInbox(Inbox& inbox, const std::vector<std::string>& messages) {
-  for (const std::string& message : messages) inbox.AddLinkMessage(base::AsBytes(message));
+  for (const std::string& message : messages) inbox.AddRepliesAndFrames(base::AsBytes(message));
   inbox.StopAcceptingMessages();
   std::vector<std::string> contents;
-  while (const auto message = inbox.WaitForMessage()) {
-    const auto frame = p2p_link::ReadFrame(*message);
-    const auto data = frame ? frame->data : p2p_link::ReadReply(*message)->payload;
-    contents.emplace_back(data.begin(), data.end());
-  }
+  while (const auto message = inbox.WaitForMessage()) contents.push_back(GetContent(*message));
   return contents;
 }
 
@@ -96,7 +101,7 @@ TEST(Inbox, VideoContinuesWithAKeyFrameAfterALoss) {
 
 TEST(Inbox, NewStreamBeginsWithAKeyFrame) {
   Inbox inbox;
-  inbox.AddLinkMessage(base::AsBytes(LinkSession::MakeNumberedFrame(1, Frame(1, "before"))));
+  inbox.AddRepliesAndFrames(base::AsBytes(LinkSession::MakeNumberedFrame(1, Frame(1, "before"))));
   inbox.SkipToNextKeyFrame(kLive, 0);
   inbox.SkipToNextKeyFrame(kRecorded, 500);  // no such channel
   EXPECT_THAT(
@@ -115,7 +120,7 @@ TEST(Inbox, DropsLiveFramesWhenItIsFull) {
   constexpr size_t kMegabyte = 1 << 20;
   Inbox inbox;
   const std::string largeFrame = Frame(2, std::string(kMegabyte, 'x'));
-  for (int i = 0; i < 40; ++i) inbox.AddLinkMessage(base::AsBytes(largeFrame));
+  for (int i = 0; i < 40; ++i) inbox.AddRepliesAndFrames(base::AsBytes(largeFrame));
   for (int i = 0; i < 20; ++i) EXPECT_EQ(inbox.WaitForMessage()->size(), largeFrame.size());
   const auto contents =
       PassThroughInbox(inbox, {Frame(2, "broken"), Frame(1, "key"), Frame(2, "next")});
@@ -124,6 +129,35 @@ TEST(Inbox, DropsLiveFramesWhenItIsFull) {
   EXPECT_EQ(contents.end()[-3].size(), kMegabyte);
   EXPECT_EQ(contents.end()[-2], "key");
   EXPECT_EQ(contents.end()[-1], "next");
+}
+
+// The messages aren't read for more than two seconds.
+TEST(Inbox, DropsLatePicturesButNoInformationAboutTheDevice) {
+  Inbox inbox;
+  inbox.AddRepliesAndFrames(base::AsBytes(Frame(15, "lens")));
+  inbox.AddRepliesAndFrames(base::AsBytes(Frame(1, "late")));
+  std::this_thread::sleep_for(std::chrono::milliseconds(2100));
+  EXPECT_THAT(PassThroughInbox(inbox, {Frame(2, "broken"), Frame(1, "key")}),
+              ElementsAre("lens", "key"));
+}
+
+// The application needs 30 ms for each message. Live video must not wait until all recorded frames
+// have been read.
+TEST(Inbox, LiveVideoAndRecordingsTakeTurns) {
+  Inbox inbox;
+  for (const std::string& message :
+       {Frame(1, "recorded 1", 0, kRecorded), Frame(2, "recorded 2", 0, kRecorded),
+        Frame(2, "recorded 3", 0, kRecorded), LinkSession::MakeReply(31, 1, 0, "stream is open"),
+        Frame(1, "live 1"), Frame(2, "live 2"), LinkSession::MakeReply(11, 1, 0, "login")}) {
+    inbox.AddRepliesAndFrames(base::AsBytes(message));
+  }
+  std::vector<std::string> contents;
+  for (int i = 0; i < 7; ++i) {
+    contents.push_back(GetContent(*inbox.WaitForMessage()));
+    std::this_thread::sleep_for(std::chrono::milliseconds(30));
+  }
+  EXPECT_THAT(contents, ElementsAre("recorded 1", "stream is open", "recorded 2", "live 1",
+                                    "recorded 3", "live 2", "login"));
 }
 
 TEST(BandwidthReporter, ReportsChangesAndTriesHigherRates) {

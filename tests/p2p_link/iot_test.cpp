@@ -132,6 +132,19 @@ TEST_F(Links, UseTheSamePortForUdpAndTcp) {
   EXPECT_EQ(info.peer.tcp_port, 0);
 }
 
+TEST_F(Links, DeviceReportsThatItsPortIsInUse) {
+  static std::promise<int> error;
+  iot_link_ops_t callbacks{};
+  callbacks.on_error = [](void*, iot_link_t*, int32_t code, const char*) { error.set_value(code); };
+  Start({}, {});
+  const iot_init_info_t info{.role = IOT_DEVICE};
+  iot_t* secondDevice = IOT_Init(nullptr, port_, &info, &callbacks);
+  std::future<int> code = error.get_future();
+  ASSERT_EQ(code.wait_for(20s), std::future_status::ready);
+  EXPECT_EQ(code.get(), -1);
+  IOT_Deinit(&secondDevice);
+}
+
 // An application can have 64 windows, each with its own link to the same recorder.
 TEST_F(Links, CanAllBeOpenedAtTheSameTime) {
   constexpr size_t kWindows = 64;

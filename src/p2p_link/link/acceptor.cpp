@@ -95,6 +95,7 @@ void Acceptor::SetDeviceId(std::string id) {
 }
 
 void Acceptor::RunAcceptLoop() {
+  if (!listener_) owner_.OnError(kFailed, "the TCP port can't be opened");
   while (!stop_) {
     {
       const std::lock_guard lock(mutex_);

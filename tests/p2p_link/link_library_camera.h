@@ -1,4 +1,5 @@
-// A simulated camera that uses the functions of iot.h to accept links.
+// A simulated camera that uses the link library (iot.h) to accept links. The class
+// test_devices::LinkCamera doesn't use the library, but implements the protocol itself.
 #pragma once
 
 #include <condition_variable>
@@ -13,10 +14,11 @@
 
 // The camera's id is 12345678. Only one camera can exist at a time, because the callbacks of a
 // device get no user pointer that would tell several cameras apart.
-class IotCamera {
+class LinkLibraryCamera {
  public:
-  explicit IotCamera(test_devices::CameraOptions options = {}, const char* gateway = nullptr);
-  ~IotCamera();
+  explicit LinkLibraryCamera(test_devices::CameraOptions options = {},
+                             const char* gateway = nullptr);
+  ~LinkLibraryCamera();
 
   // Waits for an event such as "open IpTcp", "close -101" or "error 200 12345678".
   bool WaitForEvent(std::string_view event, int count = 1) const;
