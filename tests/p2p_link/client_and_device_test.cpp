@@ -7,8 +7,8 @@
 #include "base/udp.h"
 #include "client.h"
 #include "link/log_file.h"
+#include "link_camera.h"
 #include "link_cloud.h"
-#include "link_library_camera.h"
 #include "test_devices/plain_client.h"
 #include "test_devices/udp_peer.h"
 #include "test_devices/wire.h"
@@ -51,7 +51,7 @@ TEST_P(LanLinks, CarryLiveAndRecordedVideo) {
   settings.linkSearchPort = test_devices::FindFreePort();
   settings.linkType = GetParam();
   base::SetSettings(settings);
-  const LinkLibraryCamera device({.recordings = {{.start = 100, .end = 106}}});
+  const LinkCamera device({.recordings = {{.start = 100, .end = 106}}});
   UseAllFeatures(GetParam() == 0 ? "IpTcp" : "IpUdp");
   EXPECT_TRUE(device.WaitForEvent("close -101"));
 }
@@ -64,7 +64,7 @@ TEST_P(LanLinks, CarryALongAnswer) {
   settings.linkType = GetParam();
   base::SetSettings(settings);
   const std::string longText(3'000'000, 'x');
-  const LinkLibraryCamera device({.dataAnswer = longText});
+  const LinkCamera device({.dataAnswer = longText});
   vlnk_init(&Client::Callbacks());
   {
     const Client client;
@@ -110,7 +110,7 @@ TEST(LinksById, ConnectOverEveryRoute) {
     SCOPED_TRACE(linkType);
     LinkCloud cloud(options);
     UseCloud(cloud);
-    const LinkLibraryCamera device({.recordings = {{.start = 100, .end = 106}}});
+    const LinkCamera device({.recordings = {{.start = 100, .end = 106}}});
     ASSERT_TRUE(device.WaitForEvent("error 200 12345678"));
     HideDeviceFromLanSearch();
     UseAllFeatures(linkType);
@@ -126,7 +126,7 @@ TEST(LinksById, ConnectOverEveryRoute) {
 TEST(LinksById, ManyClientsConnectAtTheSameTime) {
   LinkCloud cloud;
   UseCloud(cloud);
-  const LinkLibraryCamera device;
+  const LinkCamera device;
   ASSERT_TRUE(device.WaitForEvent("error 200 12345678"));
   HideDeviceFromLanSearch();
   ASSERT_EQ(vlnk_init(&Client::Callbacks()), 0);
@@ -149,7 +149,7 @@ TEST(LinksById, ManyClientsConnectAtTheSameTime) {
 TEST(LinksById, NewLinkReplacesAnOldLinkWithTheSameSession) {
   LinkCloud cloud({.reusesSession = true});
   UseCloud(cloud);
-  const LinkLibraryCamera device;
+  const LinkCamera device;
   ASSERT_TRUE(device.WaitForEvent("error 200 12345678"));
   HideDeviceFromLanSearch();
   ASSERT_EQ(vlnk_init(&Client::Callbacks()), 0);
@@ -169,7 +169,7 @@ TEST(LinksById, DevicesRegisterAgainAfterAFailure) {
   LinkCloud cloud({.refusesFirstNonce = true, .refusesFirstLogin = true});
   UseCloud(cloud);
   {
-    const LinkLibraryCamera device;
+    const LinkCamera device;
     ASSERT_TRUE(device.WaitForEvent("error -244 Dev Req Session"));
     ASSERT_TRUE(device.WaitForEvent("error -245 Dev Login P2P"));
     ASSERT_TRUE(device.WaitForEvent("error 200 12345678"));
@@ -197,7 +197,7 @@ TEST(LinksById, DevicesPauseBeforeTheyRegisterAgain) {
   base::Settings settings = base::settings();
   settings.linkRegistrationRetryMs = 200;
   base::SetSettings(settings);
-  const LinkLibraryCamera device;
+  const LinkCamera device;
   EXPECT_TRUE(cloud.log.WaitForRequest("POST", 2, std::chrono::seconds(20)));
   std::this_thread::sleep_for(std::chrono::seconds(1));
   EXPECT_LT(cloud.log.GetAll().size(), 10u);
@@ -209,7 +209,7 @@ TEST(LinksById, DevicesPauseBeforeTheyRegisterAgain) {
 TEST(LinksById, OtherHostsCannotReplaceTheServer) {
   const LinkCloud cloud;
   UseCloud(cloud);
-  const LinkLibraryCamera device;
+  const LinkCamera device;
   ASSERT_TRUE(device.WaitForEvent("error 200 12345678"));
   base::UdpSocket searchSocket;
   searchSocket.Send("{\"method\":\"search\",\"ticket\":1}",
@@ -256,7 +256,7 @@ TEST(LinksById, DevicesReportWhyTheyCannotRegister) {
   for (const auto& [error, event] : cases) {
     const LinkCloud cloud({.deviceError = error});
     UseCloud(cloud);
-    EXPECT_TRUE(LinkLibraryCamera().WaitForEvent(event));
+    EXPECT_TRUE(LinkCamera().WaitForEvent(event));
   }
   {
     const LinkCloud cloud;
@@ -264,13 +264,13 @@ TEST(LinksById, DevicesReportWhyTheyCannotRegister) {
     base::Settings settings = base::settings();
     settings.linkGatewayHost = std::string(64, 'x');  // not a valid host name
     base::SetSettings(settings);
-    EXPECT_TRUE(LinkLibraryCamera().WaitForEvent("error -213 Resolve DNS"));
+    EXPECT_TRUE(LinkCamera().WaitForEvent("error -213 Resolve DNS"));
   }
   // A device can be closed without waiting for its next attempt to register.
   const LinkCloud cloud({.deviceError = "1007"});
   base::SetSettings({});
   const std::string gateway = "127.0.0.1:" + std::to_string(cloud.gatewayPort());
-  auto device = std::make_unique<LinkLibraryCamera>(test_devices::CameraOptions{}, gateway.c_str());
+  auto device = std::make_unique<LinkCamera>(test_devices::CameraOptions{}, gateway.c_str());
   EXPECT_TRUE(cloud.log.WaitForRequest("POST", 1, std::chrono::seconds(20)));
   const auto start = base::Clock::now();
   device.reset();

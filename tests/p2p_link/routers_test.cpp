@@ -6,8 +6,8 @@
 
 #include "base/settings.h"
 #include "client.h"
+#include "link_camera.h"
 #include "link_cloud.h"
-#include "link_library_camera.h"
 #include "test_support/home.h"
 
 namespace {
@@ -19,7 +19,7 @@ void ExpectVideo(const char* linkType) {
   settings.linkGatewayHost = serverHost;
   settings.linkGatewayPort = cloud.gatewayPort();
   base::SetSettings(settings);
-  std::optional<LinkLibraryCamera> device;
+  std::optional<LinkCamera> device;
   {
     const test_support::ScopedHomeNetwork home(2);
     device.emplace();

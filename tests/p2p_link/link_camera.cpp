@@ -1,13 +1,13 @@
-#include "link_library_camera.h"
+#include "link_camera.h"
 
 #include <gtest/gtest.h>
 
 namespace {
-LinkLibraryCamera* currentCamera = nullptr;
+LinkCamera* currentCamera = nullptr;
 }
 
 // A link to a client, with the session that handles the client's requests.
-struct LinkLibraryCamera::Peer final : test_devices::Link {
+struct LinkCamera::Peer final : test_devices::Link {
   Peer(iot_link_t* handle, test_devices::CameraState& state)
       : handle(handle), session(state, *this, false) {}
 
@@ -24,7 +24,7 @@ struct LinkLibraryCamera::Peer final : test_devices::Link {
   test_devices::LinkSession session;
 };
 
-iot_link_ops_t LinkLibraryCamera::MakeCallbacks() {
+iot_link_ops_t LinkCamera::MakeCallbacks() {
   return {
       .on_connect =
           [](void*, iot_link_t* link, const iot_conn_info_t*, int32_t, const char* kind) {
@@ -50,7 +50,7 @@ iot_link_ops_t LinkLibraryCamera::MakeCallbacks() {
   };
 }
 
-LinkLibraryCamera::LinkLibraryCamera(test_devices::CameraOptions options, const char* gateway)
+LinkCamera::LinkCamera(test_devices::CameraOptions options, const char* gateway)
     : state_{std::move(options), {}, {}} {
   currentCamera = this;
   const iot_init_info_t info{
@@ -64,7 +64,7 @@ LinkLibraryCamera::LinkLibraryCamera(test_devices::CameraOptions options, const 
   playThread_ = std::thread([this] { RunPlayThread(); });
 }
 
-LinkLibraryCamera::~LinkLibraryCamera() {
+LinkCamera::~LinkCamera() {
   {
     const std::lock_guard lock(mutex_);
     stop_ = true;
@@ -74,13 +74,13 @@ LinkLibraryCamera::~LinkLibraryCamera() {
   IOT_Deinit(&iot_);
 }
 
-void LinkLibraryCamera::RunPlayThread() {
+void LinkCamera::RunPlayThread() {
   std::unique_lock lock(mutex_);
   while (!stopped_.wait_for(lock, std::chrono::milliseconds(5), [this] { return stop_; })) {
     for (auto& [link, peer] : peers_) peer->session.SendDueData(base::Clock::now());
   }
 }
 
-bool LinkLibraryCamera::WaitForEvent(std::string_view event, int count) const {
+bool LinkCamera::WaitForEvent(std::string_view event, int count) const {
   return events_.WaitForRequest(event, count, std::chrono::seconds(30));
 }

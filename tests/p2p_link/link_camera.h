@@ -14,11 +14,10 @@
 
 // The camera's id is 12345678. Only one camera can exist at a time, because the callbacks of a
 // device get no user pointer that would tell several cameras apart.
-class LinkLibraryCamera {
+class LinkCamera {
  public:
-  explicit LinkLibraryCamera(test_devices::CameraOptions options = {},
-                             const char* gateway = nullptr);
-  ~LinkLibraryCamera();
+  explicit LinkCamera(test_devices::CameraOptions options = {}, const char* gateway = nullptr);
+  ~LinkCamera();
 
   // Waits for an event such as "open IpTcp", "close -101" or "error 200 12345678".
   bool WaitForEvent(std::string_view event, int count = 1) const;
