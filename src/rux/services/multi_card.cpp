@@ -201,7 +201,7 @@ CMultCardTcp::Member* CMultCardTcp::FindMember(const CRuxTcp& stream) {
   return found == members_.end() ? nullptr : &*found;
 }
 
-void CMultCardTcp::ConfirmMember(Member& member) {
+void CMultCardTcp::StartUsingMember(Member& member) {
   // With a small send buffer, this member can't accept all waiting blocks. So some blocks are left
   // for members that are added later.
   constexpr int kMemberBufferSize = 1'024'000;
@@ -250,7 +250,7 @@ void CMultCardTcp::AddMember(CRuxTcp& stream) {
     const std::lock_guard lock(mutex_);
     if (!FindMember(stream)) members_.push_back({stream.shared_from_this()});
     Log(rules_.version, "MultTcp %d Add Tcp %d \n", id_, stream.GetStreamID());
-    ConfirmMember(*FindMember(stream));
+    StartUsingMember(*FindMember(stream));
     isFirst = !std::exchange(isConnected_, true);
     mustReportBroken_ = true;
     SendWaitingBlocks();
@@ -285,7 +285,7 @@ void CMultCardTcp::OnServerAnswer(CRuxTcp& stream, std::string_view message) {
     } else {
       Log(rules_.version, "notify remote remove %d tcp\n", peerId_);
     }
-    ConfirmMember(*member);
+    StartUsingMember(*member);
     SendToMember(stream,
                  MakeControlMessage(peerId_, isFirst ? kFirstMember : kJoinExisting, id_, newId));
     members = static_cast<int>(members_.size());
