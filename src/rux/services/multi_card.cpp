@@ -476,9 +476,11 @@ void MultiCardRegistry::OnMemberMessage(CRuxTcp& member,
     multiCardStream->AddMember(member);
   } else if (type == kJoinExisting && multiCardStream &&
              multiCardStream->GetMultCardID() == ReadWord(message, 5)) {
-    // Only the client that has created the multi-card stream may add members to it.
+    // Only the client that has created the multi-card stream may add members to it. The member's
+    // own stream is removed, so it must be a different one that the application doesn't use yet.
     const auto existing = FindMultiCardStream(ReadWord(message, 0));
-    if (!existing || !existing->HasPeerId(clientId)) {
+    if (!existing || !existing->HasPeerId(clientId) || existing == multiCardStream ||
+        multiCardStream->IsConnected()) {
       return Log(version_, "can not found %d tcp\n", ReadWord(message, 0));
     }
     Log(version_, "remove tcp %d\n", multiCardStream->GetMultCardID());
