@@ -27,9 +27,10 @@
 // report events. A sink must exist until the Destroy of its endpoint has returned. Data is valid
 // until the method returns.
 //
-// Threads: all methods can be called from any thread. Events run on threads of the library, which
-// can't wait for each other. Inside an event, Create and Attach of an endpoint therefore fail,
-// Connect doesn't wait, and Dettach and Destroy finish in the background.
+// Threads: all methods can be called from any thread. Events run on several threads of the library.
+// Events of different streams can run at the same time, so protect the data that they share. The
+// library's threads can't wait for each other. Inside an event, Create and Attach of an endpoint
+// therefore fail, Connect doesn't wait, and Dettach and Destroy finish in the background.
 //
 // Locks: Create, Attach, Dettach, Destroy and ReleaseLife can wait for a running event, or call an
 // event themselves. Don't hold a lock that an event needs while calling them.
@@ -312,8 +313,9 @@ class IRuxLogSink {
   virtual void OnLog(const char* line) = 0;
 };
 
-// The settings of one version of the library. GetRuxGlobalCfg returns them. Change them after
-// creating the first endpoint, because creating it resets them to their initial values.
+// The settings of one version of the library. GetRuxGlobalCfg returns them. Whenever an endpoint is
+// created while there is no other, the settings are reset to their initial values. So change them
+// after creating the endpoint.
 #pragma pack(push, 1)
 struct IRuxGlobalCfg {
   int initialised;
