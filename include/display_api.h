@@ -578,7 +578,9 @@ int GLES_V2_YV12ToRGBA(const void* y, const void* u, const void* v, void* rgba, 
 
 // These functions show a picture that the application provides: an RGBA picture, or a YUV 4:2:0
 // picture without gaps between its rows. They wait until GLES_V2_MessageHandle has copied the
-// picture, for at most one second. They must not be called on the main thread.
+// picture, for at most one second. They must not be called on the main thread. If the callback of
+// a KEPlayer calls them, read the comment of KEPlayer::StopPlay (media_player.h) before you stop this
+// player.
 void GLES_V2_UpdateTextureRGBA(GLES_STRUCT* state, const void* rgba, int width, int height,
                                int window);
 void GLES_V2_UpdateTextureYUV(GLES_STRUCT* state, const void* y, const void* u, const void* v,

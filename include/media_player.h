@@ -48,6 +48,10 @@ class KEPlayer {
 
   // Stops playing. onFrame isn't called after this function has returned. Unless it is called
   // inside onFrame, the function waits until a running onFrame has returned.
+  //
+  // If onFrame shows its pictures with GLES_V2_UpdateTextureRGBA, it waits for the main thread. If
+  // the main thread then calls StopPlay, both can wait for a second. To avoid this, call StopPlay on
+  // another thread, and call GLES_V2_MessageHandle on the main thread until StopPlay has returned.
   void StopPlay();
 
   // Continues at the last key frame before this position. The position is counted in seconds from

@@ -27,9 +27,10 @@
 // report events. A sink must exist until the Destroy of its endpoint has returned. Data is valid
 // until the method returns.
 //
-// Threads: all methods can be called from any thread. Events run on threads of the library, which
-// can't wait for each other. Inside an event, Create and Attach of an endpoint therefore fail,
-// Connect doesn't wait, and Dettach and Destroy finish in the background.
+// Threads: all methods can be called from any thread. Events run on several threads of the library.
+// Events of different streams can run at the same time, so protect the data that they share. The
+// library's threads can't wait for each other. Inside an event, Create and Attach of an endpoint
+// therefore fail, Connect doesn't wait, and Dettach and Destroy finish in the background.
 //
 // Locks: Create, Attach, Dettach, Destroy and ReleaseLife can wait for a running event, or call an
 // event themselves. Don't hold a lock that an event needs while calling them.
@@ -262,47 +263,47 @@ class IRuxInfo {
   // The following members are only useful for debugging. "spare" and "spare2" are always 0, and
   // "text" is the string that GetInfo returns.
 
-  long long bytesRead;  // received bytes
-  long long bytesSent;  // sent bytes that the peer has received
-  long long spare;
-  long long packetsAcknowledged;  // sent packets that have arrived, up to the first missing packet
-  long long packetsSent;          // all sent packets, including those that were sent again
-  long long packetsResent;        // how often a packet was sent again, because it seemed lost
-  long long duplicates;           // packets that were received more than once
-  long long outOfWindow;          // packets ignored because too many earlier ones were missing
-  long long start;                // when the counters were last set to 0, in milliseconds
+  long long bytesRead = 0;  // received bytes
+  long long bytesSent = 0;  // sent bytes that the peer has received
+  long long spare = 0;
+  long long packetsAcknowledged = 0;  // sent packets that arrived before the first missing packet
+  long long packetsSent = 0;          // all sent packets, including those that were sent again
+  long long packetsResent = 0;        // how often a packet was sent again, because it seemed lost
+  long long duplicates = 0;           // packets that were received more than once
+  long long outOfWindow = 0;          // packets ignored because too many earlier ones were missing
+  long long start = 0;                // when the counters were last set to 0, in milliseconds
   // Packets of data are numbered. The next five members are such numbers.
-  long long sendBase;   // the first packet that the peer hasn't acknowledged
-  long long sendEnd;    // the first packet that can't be sent yet
-  long long readBase;   // the next packet to receive
-  long long readEnd;    // packets from this number on are ignored until readBase increases
-  long long nextIndex;  // the next new packet to send
-  long long acksReceived;
-  long long readSpeed;  // received bytes per second
-  long long sendSpeed;  // sent bytes per second
-  long long speedTick;  // when both speeds were last calculated, in milliseconds
-  int rtt;              // the latest round-trip time in milliseconds
-  int minRtt;           // the shortest round-trip time in milliseconds
+  long long sendBase = 0;   // the first packet that the peer hasn't acknowledged
+  long long sendEnd = 0;    // the first packet that can't be sent yet
+  long long readBase = 0;   // the next packet to receive
+  long long readEnd = 0;    // packets from this number on are ignored until readBase increases
+  long long nextIndex = 0;  // the next new packet to send
+  long long acksReceived = 0;
+  long long readSpeed = 0;  // received bytes per second
+  long long sendSpeed = 0;  // sent bytes per second
+  long long speedTick = 0;  // when both speeds were last calculated, in milliseconds
+  int rtt = 0;              // the latest round-trip time in milliseconds
+  int minRtt = 0;           // the shortest round-trip time in milliseconds
   // The library adapts sendRate to the share of lost data. For this, it counts the bytes that were
   // sent and those that were lost, and often starts again from 0.
-  int roundSent;
-  int roundLost;
-  long long ackCounterA;  // number of packets that the peer has acknowledged, as a negative number
-  long long ackCounterB;  // number of acknowledged packets that come after a missing packet
-  long long spare2;
-  long long inFlight;         // number of sent packets that the peer hasn't acknowledged yet
-  long long sendRate;         // how many bytes per second the stream may send
-  long long credit;           // how many KB the stream may send immediately
-  int notifies;               // how many packets were sent only to request an acknowledgement
-  long long messagesSent;     // calls of SendMsg
-  long long dataSent;         // calls of SendBuff
-  long long messagesWritten;  // how many messages (SendMsg) have arrived at the peer
-  long long dataWritten;      // how many blocks of data (SendBuff) have arrived at the peer
-  long long messagesRead;     // how many messages were received
-  long long dataRead;         // how many blocks of data were received
-  long long lastSent;         // bytesSent when the speeds were last calculated
-  long long lastRead;         // bytesRead when the speeds were last calculated
-  char text[1024];
+  int roundSent = 0;
+  int roundLost = 0;
+  long long ackCounterA = 0;  // number of acknowledged packets, as a negative number
+  long long ackCounterB = 0;  // number of acknowledged packets that come after a missing packet
+  long long spare2 = 0;
+  long long inFlight = 0;         // number of sent packets that the peer hasn't acknowledged yet
+  long long sendRate = 0;         // how many bytes per second the stream may send
+  long long credit = 0;           // how many KB the stream may send immediately
+  int notifies = 0;               // how many packets were sent only to request an acknowledgement
+  long long messagesSent = 0;     // calls of SendMsg
+  long long dataSent = 0;         // calls of SendBuff
+  long long messagesWritten = 0;  // how many messages (SendMsg) have arrived at the peer
+  long long dataWritten = 0;      // how many blocks of data (SendBuff) have arrived at the peer
+  long long messagesRead = 0;     // how many messages were received
+  long long dataRead = 0;         // how many blocks of data were received
+  long long lastSent = 0;         // bytesSent when the speeds were last calculated
+  long long lastRead = 0;         // bytesRead when the speeds were last calculated
+  char text[1024] = "";
 };
 
 // Receives the library's log.
@@ -312,8 +313,9 @@ class IRuxLogSink {
   virtual void OnLog(const char* line) = 0;
 };
 
-// The settings of one version of the library. GetRuxGlobalCfg returns them. Change them after
-// creating the first endpoint, because creating it resets them to their initial values.
+// The settings of one version of the library. GetRuxGlobalCfg returns them. Whenever an endpoint is
+// created while there is no other, the settings are reset to their initial values. So change them
+// after creating the endpoint.
 #pragma pack(push, 1)
 struct IRuxGlobalCfg {
   int initialised;

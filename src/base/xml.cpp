@@ -1,5 +1,6 @@
 #include "base/xml.h"
 
+#include <algorithm>
 #include <cctype>
 
 namespace base {
@@ -71,13 +72,15 @@ bool IsTooComplex(std::string_view text) {
   return false;
 }
 
-// Removes the declaration at the beginning of a message, such as <?xml version="1.0"?>, because
+// Removes the declarations at the beginning of a message, such as <?xml version="1.0"?>, because
 // IsTooComplex refuses all texts with a declaration.
-std::string_view WithoutDeclaration(std::string_view text) {
-  const size_t begin = text.find('<');
-  if (begin == kNotFound || !text.substr(begin).starts_with("<?")) return text;
-  const size_t end = FindEndOf(text, ">", begin);
-  return end == kNotFound ? std::string_view() : text.substr(end);
+std::string_view WithoutDeclarations(std::string_view text) {
+  size_t begin = text.find('<');
+  while (begin != kNotFound && text.substr(begin).starts_with("<?")) {
+    text.remove_prefix(std::min(FindEndOf(text, ">", begin), text.size()));
+    begin = text.find('<');
+  }
+  return text;
 }
 
 // Returns the element that follows "element" in the document, or null if "element" is the last one
@@ -94,7 +97,7 @@ const TiXmlElement* FindNext(const TiXmlElement* element, const TiXmlElement* ro
 }  // namespace
 
 std::unique_ptr<TiXmlDocument> ParseXml(std::string_view text) {
-  text = WithoutDeclaration(text);
+  text = WithoutDeclarations(text);
   if (IsTooComplex(text)) return nullptr;
   auto document = std::make_unique<TiXmlDocument>();
   document->Parse(std::string(text).c_str(), nullptr, TIXML_ENCODING_LEGACY);

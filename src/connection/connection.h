@@ -39,6 +39,8 @@ class KEConnect {
   void WaitForRunningEventHandler() { decodeThread_.WaitForRunningEventHandler(); }
   int GetBitrate() const { return frames_.GetBytesPerSecond(); }  // in bytes per second
   bool IsWallMode() const { return decodeThread_.IsWallMode(); }
+  StreamMode GetRunningVideo() const { return decodeThread_.GetRunningVideo(); }
+  void OnDownloadRequested() { decodeThread_.OnDownloadRequested(); }
 
  private:
   const Environment environment_;

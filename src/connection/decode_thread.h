@@ -49,6 +49,8 @@ class DecodeThread {
                                 base::Clock::time_point requestTime = base::Clock::now());
 
   bool IsWallMode() const { return player_.IsWallMode(); }
+  StreamMode GetRunningVideo() const { return player_.GetRunningVideo(); }
+  void OnDownloadRequested() { player_.OnDownloadRequested(); }
 
   // Stops showing pictures and processing frames. Only a recording of live video continues. Returns
   // an id for EndProcessingPause, which ends the pause with this id and all earlier pauses.

@@ -9,6 +9,7 @@
 using connection::Device;
 using connection::KEConnect;
 using connection::Player;
+using connection::StreamMode;
 
 struct ConnectManager2::struct_keconnect2 {
   struct_keconnect2(connection::Events& events, const connection::Environment& environment)
@@ -18,6 +19,7 @@ struct ConnectManager2::struct_keconnect2 {
   // object, so that late events of the previous device don't contain the window of the new device.
   SharedWindowIndex window = std::make_shared<std::atomic<int>>(-1);
   int channel = 1;
+  std::pair<int, int> liveVideo;  // the channel and the stream that were opened last
   bool isRecordingRequested = false;
   bool isVideoRequested = false;
   KEConnect connection;
@@ -117,6 +119,7 @@ void ConnectManager2::OpenChannel(int stream, int channel, int window, long conn
   CallWithConnection(conn, [&](struct_keconnect2& entry) {
     AssignWindow(entry, window);
     entry.channel = channel;
+    entry.liveVideo = {channel, stream};
     entry.isVideoRequested = true;
     if (const auto device = entry.connection.GetDevice()) device->OpenChannel(channel, stream);
   });
@@ -180,6 +183,7 @@ void ConnectManager2::DownloadStartPlayback(int start, int end, int channel, lon
   CallWithConnection(conn, [&](struct_keconnect2& entry) {
     entry.channel = channel;
     if (const auto device = entry.connection.GetDevice()) {
+      entry.connection.OnDownloadRequested();
       device->DownloadStartPlayback(start, end, channel);
     }
   });
@@ -325,6 +329,17 @@ bool ConnectManager2::IsVideoRequested(long conn) {
   bool isRequested = false;
   CallWithConnection(conn, [&](struct_keconnect2& entry) { isRequested = entry.isVideoRequested; });
   return isRequested;
+}
+
+bool ConnectManager2::DoesRecordingNeedVideo(int stream, int channel, long conn) {
+  bool isNeeded = false;
+  CallWithConnection(conn, [&](struct_keconnect2& entry) {
+    const StreamMode running = entry.connection.GetRunningVideo();
+    const bool isOpen =
+        running == StreamMode::kLive && entry.liveVideo == std::pair(channel, stream);
+    isNeeded = entry.isRecordingRequested && !isOpen && running != StreamMode::kDownload;
+  });
+  return isNeeded;
 }
 
 long ConnectManager2::GetConnectionShownIn(int window) {

@@ -98,6 +98,9 @@ class ConnectManager2 {
   int GetChannel(long conn);       // the requested channel, or -2 if the connection doesn't exist
   bool GetRecordState(long conn);  // whether the page has started a recording to a file
   bool IsVideoRequested(long conn);
+  // Returns whether this live video must be opened because a recording needs it. Returns false if
+  // the video is already running, or if a download is running, which would be interrupted.
+  bool DoesRecordingNeedVideo(int stream, int channel, long conn);
   // Returns the connection whose video was requested for this window, or 0.
   long GetConnectionShownIn(int window);
 

@@ -98,6 +98,7 @@ void Player::StartStream(StreamMode mode, base::Clock::time_point requestTime) {
   }
   requestedFileCount_ = IsRecording() ? 1 : 0;
   mode_ = mode;
+  runningVideo_ = mode == StreamMode::kDownload ? mode : StreamMode::kNothing;
   expectsPictures_ = mode != StreamMode::kNothing;
   isPaused_ = false;
   hasReceivedKeyFrame_ = false;
@@ -123,6 +124,7 @@ void Player::ReportPlaybackProgress(const MediaFrame& frame) {
   const bool hasBegun = hasReceivedKeyFrame_ || frame.type == media::FrameType::kKeyFrame;
   if (IsDownloadEnd(frame)) {
     if (mode_ == StreamMode::kDownload) {
+      runningVideo_ = StreamMode::kNothing;
       SendEvent(&Events::OnLoadDownProgressUpdate, uint64_t{kDownloadDone} * 1000, kDownloadDone);
     }
   } else if (!frame.IsVideo() || !hasBegun) {
@@ -160,7 +162,10 @@ void Player::ProcessFrameWithoutShowing(const MediaFrame& frame) {
 }
 
 void Player::RecordFrame(const MediaFrame& frame) {
-  if (frame.type == media::FrameType::kKeyFrame) hasReceivedKeyFrame_ = true;
+  if (frame.type == media::FrameType::kKeyFrame) {
+    hasReceivedKeyFrame_ = true;
+    runningVideo_ = mode_;
+  }
   // Until the first key frame of a new stream, record only the sound.
   if (hasReceivedKeyFrame_ || !frame.IsVideo()) recorder_.WriteIfRecording(frame);
 }

@@ -61,6 +61,11 @@ class Player {
   void ReportPlaybackProgress(const MediaFrame& frame);
   void ProcessFrame(const MediaFrame& frame);
   bool HasStream() const { return mode_ != StreamMode::kNothing; }
+  // Returns which video is running: live video or a playback that has sent a key frame, or a
+  // download that isn't complete. OnDownloadRequested must be called when the page requests a
+  // download, so that the download counts immediately. Both may be called from any thread.
+  StreamMode GetRunningVideo() const { return runningVideo_; }
+  void OnDownloadRequested() { runningVideo_ = StreamMode::kDownload; }
   // Releases the decoder's memory. Must only be called while there is no stream.
   void ReleaseDecoderMemory() { decoder_.ReleaseMemory(); }
   // Records and decodes a frame, but doesn't show its picture or play its sound. Later frames can
@@ -115,6 +120,7 @@ class Player {
   std::optional<int> earlyLossReason_;
 
   StreamMode mode_ = StreamMode::kNothing;
+  std::atomic<StreamMode> runningVideo_ = StreamMode::kNothing;
   // Whether the page can request snapshots. This is possible from the login until the first stream
   // ends, and then whenever a stream is open.
   bool expectsPictures_ = false;

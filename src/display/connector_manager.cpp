@@ -13,7 +13,7 @@ GLES_ConnectorManager::GLES_ConnectorManager(std::unique_ptr<Delivery> newDelive
 bool GLES_ConnectorManager::OpenVideo(const LiveVideo& video, long conn) {
   if (!CanOpenChannel(video.channel, conn) || !IsValidWindow(video.window)) return false;
   CancelWaitingVideo(conn, video.window);
-  if (!IsVideoNeeded(video.window, conn)) {
+  if (!IsVideoNeeded(video, conn)) {
     const std::lock_guard lock(waitingMutex_);
     waitingVideos_.push_back({video, conn});
     return false;
@@ -81,7 +81,7 @@ std::optional<WaitingVideo> GLES_ConnectorManager::GetNextVideoToOpen() {
   const auto now = base::Clock::now();
   const std::lock_guard lock(waitingMutex_);
   for (WaitingVideo& each : waitingVideos_) {
-    const bool isNeeded = IsVideoNeeded(each.video.window, each.conn);
+    const bool isNeeded = IsVideoNeeded(each.video, each.conn);
     each.openTime =
         isNeeded ? std::min(each.openTime, now + kOpenDelay) : base::Clock::time_point::max();
   }
@@ -109,8 +109,9 @@ bool GLES_ConnectorManager::CanOpenChannel(int channel, long conn) {
   return channel >= 0 && connections.HasDevice(conn);
 }
 
-bool GLES_ConnectorManager::IsVideoNeeded(int window, long conn) {
-  return CanOpenVideoIn(window) || connections.GetRecordState(conn);
+bool GLES_ConnectorManager::IsVideoNeeded(const LiveVideo& video, long conn) {
+  return CanOpenVideoIn(video.window) ||
+         connections.DoesRecordingNeedVideo(video.stream, video.channel, conn);
 }
 
 bool GLES_ConnectorManager::IsConnectionShownIn(int window, long conn) {

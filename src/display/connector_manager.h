@@ -43,8 +43,8 @@ struct GLES_ConnectorManager {
 
   // These three functions show video in a window. They return false if the video can't be opened.
   //
-  // If the window is hidden and the connection isn't recording, OpenVideo returns false and
-  // postpones the request; see GetNextVideoToOpen.
+  // If the window is hidden and no recording needs the video, OpenVideo returns false and postpones
+  // the request; see GetNextVideoToOpen.
   bool OpenVideo(const LiveVideo& video, long conn);
   bool ChangeStream(const LiveVideo& video, long conn);
   bool StartPlayback(const RecordedVideo& video, long conn);
@@ -71,7 +71,7 @@ struct GLES_ConnectorManager {
 
  private:
   bool CanOpenChannel(int channel, long conn);
-  bool IsVideoNeeded(int window, long conn);
+  bool IsVideoNeeded(const LiveVideo& video, long conn);
   bool IsConnectionShownIn(int window, long conn);
   void PrepareWindowForVideo(int window, long conn);
   void ClearWindow(int window);

@@ -42,7 +42,7 @@ void StartViewCruise(GLES_STRUCT& state, int window, int speed) {
   // If the camera is on a wall, stop only the animation that rotates the view, because it would
   // override the cruise. The window's other animations continue.
   if (layout->cruiseStyle == CruiseStyle::kHemisphere && !onCeiling) {
-    if (installMode > 0) view->ClearAnimation(VectorKind::kRotation, false, 0);
+    if (installMode > 0) view->ClearAnimation(VectorKind::kRotation, 0);
     if (installMode == kOnWall) SwingLeftAndRight(state, window, 45);
     if (installMode == kOnWall2) startPanning(0);
     return;

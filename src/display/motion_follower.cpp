@@ -69,14 +69,14 @@ int MotionFollower::ReserveFreeSubView(int window) {
   return -1;
 }
 
-int MotionFollower::RotateSubViewTowardBox(int subView, int window, bool hasStoppedMoving,
+int MotionFollower::RotateSubViewTowardBox(int subView, int window, bool hasObjectStopped,
                                            const Box& box) {
   base::pluginLog(base::kLogTrace, "OnMotionTracking.......");
-  if (!hasStoppedMoving && subView < 0) subView = ReserveFreeSubView(window);
+  if (!hasObjectStopped && subView < 0) subView = ReserveFreeSubView(window);
   if (subView < 0) return -1;
   ParametricManagerV2& view = state_.GetWindow(window);
   const int mode = view.GetScreenMode();
-  if (hasStoppedMoving || subView >= MaxFollowedBoxes(mode)) {
+  if (hasObjectStopped || subView >= MaxFollowedBoxes(mode)) {
     isFollowingBox_[window][subView] = false;
     return -1;
   }

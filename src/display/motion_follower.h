@@ -45,7 +45,7 @@ class MotionFollower {
   // Rotates a sub-view toward a box that the tracker reports. "subView" already follows this box,
   // or is -1 for a new box. Returns the sub-view that now follows the box, or -1 to make the
   // tracker forget the box.
-  int RotateSubViewTowardBox(int subView, int window, bool hasStoppedMoving, const Box& box);
+  int RotateSubViewTowardBox(int subView, int window, bool hasObjectStopped, const Box& box);
   // Finds a sub-view that doesn't follow a moving object yet, and reserves it for a new object.
   // Returns the sub-view's index, or -1 if all sub-views already follow objects.
   int ReserveFreeSubView(int window);

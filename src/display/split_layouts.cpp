@@ -1,5 +1,6 @@
 #include "display/split_layouts.h"
 
+#include <iterator>
 #include <vector>
 
 namespace {
@@ -27,7 +28,7 @@ SplitLayout EvenLayout(int gridSize, int cellSize) {
 }
 
 const SplitLayout& GetSplitLayout(int layout) {
-  static const SplitLayout layouts[kLayoutCount] = {
+  static const SplitLayout layouts[] = {
       EvenLayout(12, 12),
       EvenLayout(12, 6),
       {12, {{0, 0, 8, 8}, {8, 0, 4, 4}, {8, 4, 4, 4}, {0, 8, 4, 4}, {4, 8, 4, 4}, {8, 8, 4, 4}}},
@@ -63,6 +64,7 @@ const SplitLayout& GetSplitLayout(int layout) {
       EvenLayout(7, 1),
       EvenLayout(8, 1),
   };
+  static_assert(std::size(layouts) == kLayoutCount);
   return layouts[layout];
 }
 

@@ -154,7 +154,7 @@ void StartPresetCruise(DemoInstance& plugin, const PageArguments& arguments) {
   if (!window) return;
   const auto kind = static_cast<VectorKind>(arguments.GetInteger("type"));
   const int subView = SubViewOrSelected(*window, arguments.GetInteger("index"));
-  window->ClearAnimation(kind, false, subView);  // stops a cruise or the movement to another preset
+  window->ClearAnimation(kind, subView);  // stops a cruise or the movement to another preset
   window->StartAnimation(
       {.kind = kind,
        .subView = subView,

@@ -50,10 +50,10 @@ void Animations::StopAnimationsOfSubView(int subView) {
   running_.remove_if([=](const Running& running) { return running.animation.subView == subView; });
 }
 
-void Animations::StopAnimationsOfVector(VectorKind kind, bool inSecondTransform, int subView) {
+void Animations::StopAnimationsOfVector(VectorKind kind, int subView) {
   running_.remove_if([=](const Running& running) {
     const KEAnimation& each = running.animation;
-    return each.kind == kind && each.set == inSecondTransform && each.subView == subView;
+    return each.kind == kind && !each.set && each.subView == subView;
   });
 }
 

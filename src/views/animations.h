@@ -42,7 +42,8 @@ class Animations {
   void StopAnimation(long handle);
   void StopAllAnimations() { running_.clear(); }
   void StopAnimationsOfSubView(int subView);
-  void StopAnimationsOfVector(VectorKind kind, bool inSecondTransform, int subView);
+  // Stops the animations that change this vector in the sub-view's first transform.
+  void StopAnimationsOfVector(VectorKind kind, int subView);
   // Multiplies the horizontal positions of the running animations by "factor". Must be called when
   // the window's aspect ratio has changed.
   void ScaleHorizontalPositions(float factor);

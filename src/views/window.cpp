@@ -118,8 +118,7 @@ void ParametricManagerV2::ResetPosition() {
   std::lock_guard lock(mutex_);
   // Stop moving an enlarged picture. The reset gives the picture its original size, so the
   // animation would move it out of the window.
-  if (state_.layout == kPlainPicture)
-    animations_.StopAnimationsOfVector(VectorKind::kPosition, false, 0);
+  if (state_.layout == kPlainPicture) animations_.StopAnimationsOfVector(VectorKind::kPosition, 0);
   state_.ResetTransforms();
 }
 
@@ -161,9 +160,9 @@ void ParametricManagerV2::ClearAnimation() {
   animations_.StopAllAnimations();
 }
 
-void ParametricManagerV2::ClearAnimation(VectorKind kind, bool inSecondTransform, int subView) {
+void ParametricManagerV2::ClearAnimation(VectorKind kind, int subView) {
   std::lock_guard lock(mutex_);
-  animations_.StopAnimationsOfVector(kind, inSecondTransform, subView);
+  animations_.StopAnimationsOfVector(kind, subView);
 }
 
 void ParametricManagerV2::DoUpdateFrame(Vector2<float> pointToLookAt, int subView,

@@ -77,9 +77,9 @@ class ParametricManagerV2 {
   long StartAnimation(KEAnimation animation);
   void StopAnimation(long handle);
   // The first function stops all animations of the window, the second one only those that change
-  // the given vector.
+  // this vector in the sub-view's first transform.
   void ClearAnimation();
-  void ClearAnimation(VectorKind kind, bool inSecondTransform, int subView);
+  void ClearAnimation(VectorKind kind, int subView);
   // Rotates a sub-view, with an animation, until it looks at a point of the camera's picture. The
   // point's coordinates run from 0 to 1, starting at the picture's upper left corner.
   void DoUpdateFrame(Vector2<float> pointToLookAt, int subView, bool isCameraOnWall);

@@ -25,6 +25,15 @@ TEST(Xml, EscapedTextIsParsedBackUnchanged) {
   EXPECT_EQ(GetAttribute(document->RootElement(), "psw"), password);
 }
 
+TEST(Xml, AcceptsSeveralDeclarations) {
+  const std::string declarations = "<?xml version=\"1.0\"?>\r\n<?xml version=\"1.0\"?>\r\n";
+  const auto document = ParseXml(declarations + "<r n='1'/>");
+  ASSERT_TRUE(document);
+  EXPECT_EQ(GetAttribute(document->RootElement(), "n"), "1");
+  EXPECT_FALSE(ParseXml(declarations));
+  EXPECT_FALSE(ParseXml("<r>" + declarations + "</r>"));
+}
+
 TEST(Xml, RejectsTextThatWouldExhaustTheParser) {
   std::string nested;
   for (int i = 0; i < 100000; ++i) nested += "<a>";

@@ -265,6 +265,50 @@ TEST(Recordings, ContinueAfterAReconnectInAHiddenWindow) {
   EXPECT_TRUE(host.RunUntil([&] { return recording.ListStreams().starts_with("h264,"); }));
 }
 
+// The page shows four of nine windows. When the layout changes, it sends "openvideo" for all windows,
+// also for a hidden one whose connection is recording or downloading.
+TEST(Recordings, ContinueWhenTheirHiddenWindowIsOpenedAgain) {
+  constexpr int kFourWindowLayout = 1, kNineWindowLayout = 4, kSixthWindow = 5;
+  const test_devices::Streams streams{test_devices::MakeClip(PaintNoise, WindowVideoOptions())};
+  const BubbleCamera camera(
+      {.channels = {streams, streams}, .recordings = {{.start = kStart, .end = kStart + 8}}});
+  Host host({.size = kFourWindows});
+  host.SendCommand("splitscreen", {{"mode", kNineWindowLayout}});
+  const std::string conn = ShowLiveVideo(host, camera, kSixthWindow);
+  host.SendCommand("splitscreen", {{"mode", kFourWindowLayout}});
+  ASSERT_TRUE(host.WaitForPictures(2));
+  const auto openVideo = [&](int channel) {
+    host.SendCommand("openvideo",
+                     {{"conn", conn}, {"winindex", kSixthWindow}, {"channel", channel}});
+  };
+  const auto record = [&](const File& recording) {
+    host.SendCommand("startrecord", {{"conn", conn}, {"filename", recording.path()}});
+    return host.RunUntil([&] {
+      return recording.Exists() && std::filesystem::file_size(recording.path()) > 50'000;
+    });
+  };
+  const File live("live.mov"), download("download.mov"), other("other.mov");
+  ASSERT_TRUE(record(live));
+  openVideo(0);
+
+  host.SendCommand("startdownloadplayback",
+                   {{"conn", conn}, {"starttime", kStart}, {"endtime", kStart + 8}});
+  ASSERT_TRUE(record(download));
+  openVideo(0);
+  int progress = kStart;
+  while (progress >= kStart)
+    progress = GetNumber(host.WaitForEvent("OnDownLoadProgressUpdate"), "progressnum");
+  EXPECT_EQ(progress, 29401);
+  EXPECT_EQ(std::ranges::count(camera.GetRequests(), "open channel=0 stream=0"), 1);
+
+  // Another camera must still replace the recorded one.
+  openVideo(1);
+  EXPECT_TRUE(camera.WaitForRequest("open channel=1 stream=0"));
+  ASSERT_TRUE(record(other));
+  openVideo(0);
+  EXPECT_TRUE(camera.WaitForRequest("open channel=0 stream=0", 2));
+}
+
 // When the user enlarges a window, the page often switches to the camera's other stream. If this
 // stream has another codec, the recording continues in a second file.
 TEST(Recordings, ContinueWhenTheOtherStreamHasAnotherCodec) {

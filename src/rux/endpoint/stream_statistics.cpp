@@ -26,9 +26,7 @@ long long NowMs() {
 }  // namespace
 
 CRuxInfo::CRuxInfo() {
-  std::memset(text, 0, sizeof text);
-  Reset();
-  isResetPending_ = false;
+  start = speedTick = NowMs();
 }
 
 void CRuxInfo::Reset() {

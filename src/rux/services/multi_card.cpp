@@ -201,7 +201,7 @@ CMultCardTcp::Member* CMultCardTcp::FindMember(const CRuxTcp& stream) {
   return found == members_.end() ? nullptr : &*found;
 }
 
-void CMultCardTcp::ConfirmMember(Member& member) {
+void CMultCardTcp::StartUsingMember(Member& member) {
   // With a small send buffer, this member can't accept all waiting blocks. So some blocks are left
   // for members that are added later.
   constexpr int kMemberBufferSize = 1'024'000;
@@ -250,7 +250,7 @@ void CMultCardTcp::AddMember(CRuxTcp& stream) {
     const std::lock_guard lock(mutex_);
     if (!FindMember(stream)) members_.push_back({stream.shared_from_this()});
     Log(rules_.version, "MultTcp %d Add Tcp %d \n", id_, stream.GetStreamID());
-    ConfirmMember(*FindMember(stream));
+    StartUsingMember(*FindMember(stream));
     isFirst = !std::exchange(isConnected_, true);
     mustReportBroken_ = true;
     SendWaitingBlocks();
@@ -285,7 +285,7 @@ void CMultCardTcp::OnServerAnswer(CRuxTcp& stream, std::string_view message) {
     } else {
       Log(rules_.version, "notify remote remove %d tcp\n", peerId_);
     }
-    ConfirmMember(*member);
+    StartUsingMember(*member);
     SendToMember(stream,
                  MakeControlMessage(peerId_, isFirst ? kFirstMember : kJoinExisting, id_, newId));
     members = static_cast<int>(members_.size());
@@ -476,9 +476,11 @@ void MultiCardRegistry::OnMemberMessage(CRuxTcp& member,
     multiCardStream->AddMember(member);
   } else if (type == kJoinExisting && multiCardStream &&
              multiCardStream->GetMultCardID() == ReadWord(message, 5)) {
-    // Only the client that has created the multi-card stream may add members to it.
+    // Only the client that has created the multi-card stream may add members to it. The member's
+    // own stream is removed, so it must be a different one that the application doesn't use yet.
     const auto existing = FindMultiCardStream(ReadWord(message, 0));
-    if (!existing || !existing->HasPeerId(clientId)) {
+    if (!existing || !existing->HasPeerId(clientId) || existing == multiCardStream ||
+        multiCardStream->IsConnected()) {
       return Log(version_, "can not found %d tcp\n", ReadWord(message, 0));
     }
     Log(version_, "remove tcp %d\n", multiCardStream->GetMultCardID());

@@ -116,7 +116,7 @@ class CMultCardTcp final : public IMultCardTcp, public std::enable_shared_from_t
   bool ResetIfDisconnected();
   void ClearBlockQueues();
   Member* FindMember(const CRuxTcp& stream);
-  void ConfirmMember(Member& member);
+  void StartUsingMember(Member& member);
 
   MultiCardRegistry& registry_;
   const VersionRules& rules_;

@@ -180,8 +180,16 @@ class RawMember {
       if (packet.type == Packet::kData) answer = packet.payload;
     }
     id_ = answer.substr(9);
-    Send(1, AddLengthPrefix((firstMember ? firstMember->id_ + '\3' : id_ + '\4') + EncodeWord(kId) +
-                            id_));
+    firstMember ? JoinStreamOf(*firstMember, 1) : ConfirmOwnStream(1);
+  }
+
+  // Send a packet with this index, which asks the server to add the member to the multi-card stream
+  // of another member, or to the one that the server has created for this member.
+  void JoinStreamOf(const RawMember& other, uint16_t index) {
+    Send(index, AddLengthPrefix(other.id_ + '\3' + EncodeWord(kId) + id_));
+  }
+  void ConfirmOwnStream(uint16_t index) {
+    Send(index, AddLengthPrefix(id_ + '\4' + EncodeWord(kId) + id_));
   }
 
   std::string MakeBlock(int number, const std::string& data) const {
@@ -206,6 +214,26 @@ class RawMember {
   const uint16_t stream_;  // the id that the server has given the stream
   std::string id_;
 };
+
+// The server doesn't tell a removed stream that the endpoint is destroyed. So if the application
+// still used this stream, it would use freed memory.
+TEST_P(MultiCardTest, ClientCannotRemoveAStreamInUse) {
+  for (const bool joinsItself : {true, false}) {
+    MultiCardEndpoint server(GetParam());
+    RawMember member(GetParam(), server.address(), joinsItself ? &member : nullptr);
+    if (joinsItself) member.ConfirmOwnStream(2);
+    IMultCardTcp* const card = server.WaitForCard(1);
+    card->AddLife();
+    if (!joinsItself) {
+      const RawMember other(GetParam(), server.address());
+      member.JoinStreamOf(other, 2);
+    }
+    member.Send(3, member.MakeBlock(0, "data"));
+    server.WaitForBlocks(1);
+    server.Destroy();
+    card->Destroy();
+  }
+}
 
 // Block 0 never arrives. The server can't refuse the later blocks, because it has acknowledged
 // them.
