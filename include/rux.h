@@ -266,7 +266,7 @@ class IRuxInfo {
   long long bytesRead = 0;  // received bytes
   long long bytesSent = 0;  // sent bytes that the peer has received
   long long spare = 0;
-  long long packetsAcknowledged = 0;  // sent packets that arrived before the first missing packet
+  long long packetsAcknowledged = 0;  // sent packets that arrived, up to the first missing one
   long long packetsSent = 0;          // all sent packets, including those that were sent again
   long long packetsResent = 0;        // how often a packet was sent again, because it seemed lost
   long long duplicates = 0;           // packets that were received more than once
