@@ -84,12 +84,14 @@ void DecodeThread::ProcessFramesUntilStopped() {
       nextFrame_ = frames_.ReadFrame();
     } else if (const auto due = player_.GetShowTimeOfPendingPicture()) {
       if (WaitUntilTaskQueued(*due) || IsProcessingPaused()) continue;
-      const std::lock_guard lock(eventMutex_);
-      // The page may have disconnected from the device that has sent this picture. A disconnect
-      // always queues a task, so show the picture only if no task is queued.
-      if (HasTask()) continue;
-      const bool isFirst = !player_.HasShownPicture();
-      player_.ShowPendingPicture();
+      const bool isFirst = GetRunningVideo() == StreamMode::kNothing;
+      {
+        const std::lock_guard lock(eventMutex_);
+        // The page may have disconnected from the device that has sent this picture. A disconnect
+        // always queues a task, so show the picture only if no task is queued.
+        if (HasTask()) continue;
+        player_.ShowPendingPicture();
+      }
       if (isFirst) onFirstPicture_();
     } else if (nextFrame_) {
       {

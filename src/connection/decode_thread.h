@@ -59,7 +59,7 @@ class DecodeThread {
   bool IsProcessingPaused() const { return endedPauseId_ < newestPauseId_; }
   // Returns whether the current stream can still show its first picture.
   bool IsFirstPictureExpected() const {
-    return !player_.HasShownPicture() && !IsProcessingPaused();
+    return GetRunningVideo() == StreamMode::kNothing && !IsProcessingPaused();
   }
 
  private:

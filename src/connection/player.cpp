@@ -162,10 +162,7 @@ void Player::ProcessFrameWithoutShowing(const MediaFrame& frame) {
 }
 
 void Player::RecordFrame(const MediaFrame& frame) {
-  if (frame.type == media::FrameType::kKeyFrame) {
-    hasReceivedKeyFrame_ = true;
-    runningVideo_ = mode_;
-  }
+  if (frame.type == media::FrameType::kKeyFrame) hasReceivedKeyFrame_ = true;
   // Until the first key frame of a new stream, record only the sound.
   if (hasReceivedKeyFrame_ || !frame.IsVideo()) recorder_.WriteIfRecording(frame);
 }
@@ -227,6 +224,7 @@ void Player::ShowPendingPicture() {
       std::move(*pendingPicture_), !hasShownPicture_, !hasShownPictureOfDevice_,
       pendingPictureSecond_,       isWallMode_,       decoder_.GetFisheyeParameter()};
   pendingPicture_.reset();
+  if (!hasShownPicture_) runningVideo_ = mode_;
   hasShownPicture_ = hasShownPictureOfDevice_ = true;
   if (!areEventsStopped_) events_.OnPicture(conn_, *window_, picture);
 }

@@ -61,7 +61,7 @@ class Player {
   void ReportPlaybackProgress(const MediaFrame& frame);
   void ProcessFrame(const MediaFrame& frame);
   bool HasStream() const { return mode_ != StreamMode::kNothing; }
-  // Returns which video is running: live video or a playback that has sent a key frame, or a
+  // Returns which video is running: live video or a playback that has shown a picture, or a
   // download that isn't complete. OnDownloadRequested must be called when the page requests a
   // download, so that the download counts immediately. Both may be called from any thread.
   StreamMode GetRunningVideo() const { return runningVideo_; }
@@ -74,8 +74,6 @@ class Player {
   // Returns when to show the picture that was decoded last, or nullopt if no picture is waiting.
   std::optional<base::Clock::time_point> GetShowTimeOfPendingPicture() const;
   void ShowPendingPicture();
-  // Returns whether the current stream has shown a picture. May be called from any thread.
-  bool HasShownPicture() const { return hasShownPicture_; }
 
   // Freezes the picture, or continues to show new pictures. The first picture of a new stream is
   // always shown. Frozen live video is still received, so that recordings are complete.
@@ -126,7 +124,7 @@ class Player {
   bool expectsPictures_ = false;
   bool isPaused_ = false;
   bool hasReceivedKeyFrame_ = false;
-  std::atomic<bool> hasShownPicture_ = false;
+  bool hasShownPicture_ = false;
   bool hasShownPictureOfDevice_ = false;
   // If true, frames are skipped until the next key frame, because the video was hidden or late.
   bool isWaitingForKeyFrame_ = false;

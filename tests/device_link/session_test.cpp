@@ -172,7 +172,7 @@ TEST(Session, SecondConnectOnlyRequiresANewLogin) {
   EXPECT_EQ(session->Login("admin", "pw"), 0);
   EXPECT_EQ(session->Connect("", "another device", 80), 0);
   EXPECT_EQ(session->GetConnectedProtocol(), protocol);
-  EXPECT_FALSE(session->acceptedLogin());
+  EXPECT_FALSE(session->IsLoggedIn());
   EXPECT_EQ(std::ranges::count(listener.Events(), "connect fake"), 2);
   session->Close();
 }

@@ -96,10 +96,10 @@ int P2PSession::Connect(const std::string& id, const std::string& address, uint1
     if (isClosing_) return -1;
     if (state_ == State::kConnected) winner = GetConnectedProtocol();
     isConnecting_ = true;
-    acceptedLogin_.reset();
+    isLoggedIn_ = false;
     // Another device must not receive the password.
     const std::tuple target(id, address, port);
-    if (!winner && std::exchange(target_, target) != target) searchLogin_ = {};
+    if (!winner && std::exchange(target_, target) != target) lastLogin_ = {};
   }
   int result = 0;
   if (!winner) {
@@ -207,8 +207,8 @@ int P2PSession::Login(const std::string& user, const std::string& password) {
                                                        : kP2PLoginTimeout;
   {
     const std::lock_guard lock(mutex_);
-    acceptedLogin_.reset();
-    if (result == 0) acceptedLogin_ = searchLogin_ = {user, password};
+    isLoggedIn_ = result == kP2PLoginAccepted;
+    if (isLoggedIn_) lastLogin_ = {user, password};
   }
   eventsGate_.RunIfOpen([&] { events_.OnLoginResult(*this, result); });
   return answer == LoginResult::kLost ? kDisconnectedDuringLogin : result;
@@ -231,19 +231,19 @@ int P2PSession::ConnectWithToken(const std::string& id, const std::string& addre
   return result < 0 ? kConnectFailed : result;
 }
 
-std::optional<base::Login> P2PSession::acceptedLogin() {
+bool P2PSession::IsLoggedIn() {
   const std::lock_guard lock(mutex_);
-  return acceptedLogin_;
+  return isLoggedIn_;
 }
 
-base::Login P2PSession::searchLogin() {
+base::Login P2PSession::lastLogin() {
   const std::lock_guard lock(mutex_);
-  return searchLogin_;
+  return lastLogin_;
 }
 
 int P2PSession::OpenChannel(int channel, int stream) {
   const auto protocol = GetProtocolForBlockingRequest();
-  if (!protocol || !acceptedLogin() || channel < 0 || stream < 0) return -1;
+  if (!protocol || !IsLoggedIn() || channel < 0 || stream < 0) return -1;
   {
     const std::lock_guard lock(mutex_);
     openStream_ = {channel, stream};

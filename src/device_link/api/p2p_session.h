@@ -140,12 +140,11 @@ struct P2PSession final : std::enable_shared_from_this<P2PSession>,
   // Returns true if record search and playback use a vcon to the program "spook" on the device.
   // Otherwise, they use the protocol's functions FetchRecLists and ControlPlayback.
   bool recordsOverVcon() const { return recordsOverVcon_; }
-  // Returns the user and password that the device has accepted, or nullopt if it has accepted none
-  // since the last call of Connect.
-  std::optional<base::Login> acceptedLogin();
-  // Returns the login for record searches: the last one that this device has accepted. Unlike
-  // acceptedLogin, it is kept when Connect is called again for the same device.
-  base::Login searchLogin();
+  // Returns whether the device has accepted a login since the last call of Connect.
+  bool IsLoggedIn();
+  // Returns the last login that this device has accepted. It is kept when Connect is called again
+  // for the same device, so that record searches still work.
+  base::Login lastLogin();
 
   using RecordListReceiver = std::function<void(std::string_view list, int total)>;
   using ReplayReceiver = std::function<void(const DeviceFrame& frame)>;
@@ -222,8 +221,8 @@ struct P2PSession final : std::enable_shared_from_this<P2PSession>,
   bool isConnecting_ = false;
   bool isReportingLoss_ = false;
   bool isClosing_ = false;
-  std::optional<base::Login> acceptedLogin_;
-  base::Login searchLogin_;
+  bool isLoggedIn_ = false;
+  base::Login lastLogin_;
   std::tuple<std::string, std::string, uint16_t> target_;  // id, address and port of the device
   std::optional<std::pair<int, int>> openStream_;          // channel and stream of the live video
   // Includes the vcons of lost connections until DestroyVcon is called for them.

@@ -195,7 +195,7 @@ std::optional<std::string> PlaybackSearchTask::SendSearchRequest(P2PSession& ses
   }
   // Ask for the login only now, because the session may have connected to another device since the
   // search began. That device must not receive the password of the first one.
-  const std::string request = MakeSearchRequest(session.searchLogin(), from, to, firstIndex);
+  const std::string request = MakeSearchRequest(session.lastLogin(), from, to, firstIndex);
   const bool isAnswered = session.SendOverVcon(vcon, base::AsBytes(request)) == 0 &&
                           futureAnswer.wait_for(kAnswerTimeout) == std::future_status::ready;
   session.DestroyVcon(vcon);

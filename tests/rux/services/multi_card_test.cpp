@@ -183,8 +183,9 @@ class RawMember {
     firstMember ? JoinStreamOf(*firstMember, 1) : ConfirmOwnStream(1);
   }
 
-  // Send a packet with this index, which asks the server to add the member to the multi-card stream
-  // of another member, or to the one that the server has created for this member.
+  // Both functions ask the server to add this member to a multi-card stream: to the stream of
+  // another member, or to the stream that the server has created for this member. "index" is the
+  // number of the packet that contains the request.
   void JoinStreamOf(const RawMember& other, uint16_t index) {
     Send(index, AddLengthPrefix(other.id_ + '\3' + EncodeWord(kId) + id_));
   }
