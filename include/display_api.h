@@ -91,7 +91,7 @@ typedef struct GLES_Callback {
   // "progress" can also be one of these numbers:
   //   29401  the download is complete
   //   29402  a recorded or downloaded file was deleted, because it had less than 50,000 bytes
-  //   99999  GLES_V2_CapturePicture saves the next picture
+  //   99999  the library has accepted GLES_V2_CapturePicture
   void (*onLoadDownProgressUpdate)(long handle, unsigned long long value, long progress, long conn,
                                    void* user);
   // The first picture of a live video or a playback has arrived. "wallMode" is true if it comes
@@ -282,8 +282,8 @@ void GLES_V2_StopDownloadPlayback(GLES_ConnectorManager* connections, int channe
 void GLES_V2_PauseDownloadPlayback(GLES_ConnectorManager* connections, int channel, long conn);
 void GLES_V2_ContinueDownloadPlayback(GLES_ConnectorManager* connections, int channel, long conn);
 
-// Saves the next picture of the connection's video as a PNG file. The file is complete shortly
-// after onLoadDownProgressUpdate has reported 99999.
+// Saves the current picture of a playback, or the next picture of live video, as a PNG file. The
+// file is complete shortly after onLoadDownProgressUpdate has reported 99999.
 void GLES_V2_CapturePicture(GLES_ConnectorManager* connections, long conn, const char* path);
 
 // Starts to record the connection's video in a file. The file has the AVI format if "path" ends in

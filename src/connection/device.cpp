@@ -193,8 +193,10 @@ void Device::QueueRequest(Request request) {
   {
     const std::lock_guard lock(mutex_);
     if (isClosed_ || isDisconnectRequested_) return;
-    if (request.videoEffect >= VideoEffect::kChangesVideo)
+    if (request.videoEffect >= VideoEffect::kChangesVideo) {
       request.processingPauseId = StopShowingOldVideo(request.playedChannel);
+      isPictureFrozen_ = false;
+    }
     requests_.push_back(std::move(request));
   }
   changed_.notify_all();
@@ -206,10 +208,28 @@ int Device::StopShowingOldVideo(int playedChannel) {
   const int previousChannel = std::exchange(playedChannel_, playedChannel);
   const bool isSeek = playedChannel >= 0 && playedChannel == previousChannel;
   if (!isSeek || decodeThread_.IsProcessingPaused()) return decodeThread_.PauseProcessing();
-  // SetPaused still allows the first picture of a stream. While a user drags the slider of a
-  // playback, the next seek arrives before this picture, but the user wants to see it.
-  decodeThread_.PostTask([](Player& player) { player.SetPaused(true); });
+  // After PrepareForSeek, the player still shows the first picture of a stream. While a user drags
+  // the slider of a playback, the next seek arrives before this picture, but the user wants to see
+  // it.
+  decodeThread_.PostTask([](Player& player) { player.PrepareForSeek(); });
   return 0;
+}
+
+void Device::SetPictureFrozen(bool frozen) {
+  const std::lock_guard lock(mutex_);
+  if (isDisconnectRequested_) return;
+  isPictureFrozen_ = frozen;
+  decodeThread_.PostTask([=](Player& player) { player.SetPaused(frozen); });
+}
+
+// Freezes a new stream if the page has paused the video or requested another seek while the device
+// was preparing this stream. Must be called when a stream begins.
+void Device::FreezeNewStreamIfRequested() {
+  const std::lock_guard lock(mutex_);
+  if (isDisconnectRequested_) return;
+  if (isPictureFrozen_) decodeThread_.PostTask([](Player& player) { player.SetPaused(true); });
+  if (std::ranges::any_of(requests_, [](const Request& r) { return r.playedChannel >= 0; }))
+    decodeThread_.PostTask([](Player& player) { player.PrepareForSeek(); });
 }
 
 // --- The thread
@@ -440,6 +460,7 @@ bool Device::SwitchStream(StreamMode mode, int channel, Clock::time_point reques
     begun = decode.StartStream(mode, requestTime);
   });
   const bool isRecording = begun.valid() && begun.get();
+  FreezeNewStreamIfRequested();
   EndProcessingPause();
   eventForwarder_->RunUnlessStopped(
       [&](FrameIntake& frames, DecodeThread&) { frames.AcceptOnlyFramesOf(mode, channel); });

@@ -45,6 +45,8 @@ class Device : public std::enable_shared_from_this<Device> {
   void DownloadStartPlayback(int start, int end, int channel);
   void StopPlayback();  // stops a playback or a download
   void SetPlaybackPaused(bool paused);
+  // Freezes or continues the video that the page has requested most recently.
+  void SetPictureFrozen(bool frozen);
   // Pauses the playback on the device if too many frames are unread. Otherwise, continues it. Must
   // be called when the result of FrameIntake::ShouldDevicePause has changed.
   void PausePlaybackWhileBufferFull();
@@ -103,6 +105,7 @@ class Device : public std::enable_shared_from_this<Device> {
 
   void QueueRequest(Request request);
   int StopShowingOldVideo(int playedChannel);
+  void FreezeNewStreamIfRequested();
   void ProcessRequests();
   std::optional<Request> WaitForNextRequest();
   bool IsFirstRequestObsolete() const;
@@ -173,6 +176,8 @@ class Device : public std::enable_shared_from_this<Device> {
   // At this time, the download starts even if the page hasn't sent a file name.
   base::Clock::time_point downloadStartTime_;
   int playedChannel_ = -1;  // the playedChannel of the newest request that changes the video
+  // Whether SetPictureFrozen has frozen the most recently requested video.
+  bool isPictureFrozen_ = false;
   bool isDisconnectRequested_ = false;
   base::Clock::time_point disconnectTime_;
   // Set by InterruptCurrentRequest to skip the remaining requests. The thread "conn_task" also

@@ -194,15 +194,11 @@ void ConnectManager2::DownloadStopPlayback(long conn) {
 }
 
 void ConnectManager2::DecoderPause(long conn) {
-  CallWithConnection(conn, [](struct_keconnect2& entry) {
-    entry.connection.PostToPlayer([](Player& player) { player.SetPaused(true); });
-  });
+  if (const auto device = FindDevice(conn)) device->SetPictureFrozen(true);
 }
 
 void ConnectManager2::DecoderResume(long conn) {
-  CallWithConnection(conn, [](struct_keconnect2& entry) {
-    entry.connection.PostToPlayer([](Player& player) { player.SetPaused(false); });
-  });
+  if (const auto device = FindDevice(conn)) device->SetPictureFrozen(false);
 }
 
 bool ConnectManager2::CaptureImage(const std::string& path, bool fullSize, long conn) {

@@ -63,11 +63,11 @@ class ConnectManager2 {
   // --- Decoding, snapshots, and recordings on this machine
   void DecoderPause(long conn);  // freezes the picture, but the device continues to send
   void DecoderResume(long conn);
-  // Writes the next picture to a PNG file, in full size or as a thumbnail. Returns false if the
-  // connection has no device.
+  // Writes the current picture of a playback, or the next picture of live video, to a PNG file, in
+  // full size or as a thumbnail. Returns false if the connection has no device.
   bool CaptureImage(const std::string& path, bool fullSize, long conn);
-  // Writes the next picture to a PNG file, in full size. Unlike CaptureImage, doesn't send the
-  // event that contains kCaptureAccepted.
+  // Does the same as CaptureImage in full size, but doesn't send the event that contains
+  // kCaptureAccepted.
   bool CaptureCurImage(const std::string& path, long conn);
   // Records live video, a playback or a download to a file on this machine. The format is AVI if
   // the path ends in ".avi", otherwise QuickTime.

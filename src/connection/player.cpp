@@ -100,12 +100,13 @@ void Player::StartStream(StreamMode mode, base::Clock::time_point requestTime) {
   mode_ = mode;
   runningVideo_ = mode == StreamMode::kDownload ? mode : StreamMode::kNothing;
   expectsPictures_ = mode != StreamMode::kNothing;
-  isPaused_ = false;
+  isPaused_ = isSeekPending_ = false;
   hasReceivedKeyFrame_ = false;
   hasShownPicture_ = false;
   lastFrameSecond_ = 0;
   isWaitingForKeyFrame_ = false;
   pendingPicture_.reset();
+  shownPicture_.reset();
   pacer_.StartStream(mode == StreamMode::kPlayback ? Pacer::Pace::kRecording : Pacer::Pace::kLive);
   decoder_.RestartDecodingAtKeyFrame();
   soundDecoder_.ResetForNewStream();
@@ -127,7 +128,7 @@ void Player::ReportPlaybackProgress(const MediaFrame& frame) {
       runningVideo_ = StreamMode::kNothing;
       SendEvent(&Events::OnLoadDownProgressUpdate, uint64_t{kDownloadDone} * 1000, kDownloadDone);
     }
-  } else if (!frame.IsVideo() || !hasBegun) {
+  } else if (!frame.IsVideo() || !hasBegun || isSeekPending_) {
     return;
   } else if (mode_ == StreamMode::kDownload) {
     SendEvent(&Events::OnLoadDownProgressUpdate, frame.ms, long{frame.unixSeconds});
@@ -178,7 +179,7 @@ void Player::PlayLiveSound() {
 }
 
 void Player::PlaySound(const MediaFrame& frame) {
-  if (isPaused_) return;
+  if (isPaused_ || isSeekPending_) return;
   const std::span<const int16_t> pcm = soundDecoder_.Decode(frame);
   if (!pcm.empty()) SendEvent(&Events::OnAudioData, pcm);
 }
@@ -187,6 +188,7 @@ void Player::ProcessVideoFrame(const MediaFrame& frame) {
   if (mode_ == StreamMode::kDownload) return;
   if (IsLiveVideoLate() || !IsPictureNeeded()) {
     isWaitingForKeyFrame_ = true;
+    shownPicture_.reset();
     return;
   }
   if (isWaitingForKeyFrame_) {
@@ -220,6 +222,7 @@ std::optional<base::Clock::time_point> Player::GetShowTimeOfPendingPicture() con
 
 void Player::ShowPendingPicture() {
   isWallMode_ = decoder_.WallMode();
+  if (mode_ == StreamMode::kPlayback) shownPicture_ = pendingPicture_;
   const Picture picture{
       std::move(*pendingPicture_), !hasShownPicture_, !hasShownPictureOfDevice_,
       pendingPictureSecond_,       isWallMode_,       decoder_.GetFisheyeParameter()};
@@ -231,15 +234,15 @@ void Player::ShowPendingPicture() {
 
 void Player::CaptureImage(const std::string& path, bool fullSize) {
   if (!expectsPictures_) return;
-  CaptureNextPicture(path, fullSize);
   SendEvent(&Events::OnLoadDownProgressUpdate, uint64_t{0}, kCaptureAccepted);
+  CapturePicture(path, fullSize);
 }
 
 void Player::CaptureCurImage(const std::string& path) {
-  if (expectsPictures_) CaptureNextPicture(path, true);
+  if (expectsPictures_) CapturePicture(path, true);
 }
 
-void Player::CaptureNextPicture(const std::string& path, bool fullSize) {
+void Player::CapturePicture(const std::string& path, bool fullSize) {
   ++pendingCaptures_;
   decoder_.CaptureImage(path, fullSize, [this, path](bool written) {
     --pendingCaptures_;
@@ -248,6 +251,10 @@ void Player::CaptureNextPicture(const std::string& path, bool fullSize) {
     }
     SendEvent(&Events::OnImageCapture, written, path);
   });
+  // Users pause a playback to save the picture that they see, so don't wait for the next picture.
+  // If no picture is visible yet, save the first one, which is about to be shown.
+  const auto& picture = shownPicture_ ? shownPicture_ : pendingPicture_;
+  if (mode_ == StreamMode::kPlayback && picture) decoder_.WriteRequestedSnapshots(*picture);
 }
 
 void Player::StartRecord(const std::string& path) {

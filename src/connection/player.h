@@ -78,13 +78,18 @@ class Player {
   // Freezes the picture, or continues to show new pictures. The first picture of a new stream is
   // always shown. Frozen live video is still received, so that recordings are complete.
   void SetPaused(bool paused);
+  // Must be called when the page has requested another position of the playback. Until the new
+  // stream begins, the player shows no pictures except the first one of the current stream, plays
+  // no sound and reports no positions.
+  void PrepareForSeek() { isSeekPending_ = true; }
   bool IsPlaybackFrozen() const { return IsPictureFrozen() && mode_ == StreamMode::kPlayback; }
 
   // --- Snapshots, recordings and the lens circle
 
+  // Writes the current picture of a playback, or the next picture of live video, to a PNG file.
   void CaptureImage(const std::string& path, bool fullSize);
-  // Writes the next picture to a PNG file, in full size. Unlike CaptureImage, doesn't send the
-  // event that contains kCaptureAccepted.
+  // Does the same as CaptureImage in full size, but doesn't send the event that contains
+  // kCaptureAccepted.
   void CaptureCurImage(const std::string& path);
   void StartRecord(const std::string& path);
   // Returns false if there was no recording, or if it hasn't created a file yet.
@@ -96,14 +101,14 @@ class Player {
   void SetUserLensCircle(const media::LensCircle& circle);
 
  private:
-  bool IsPictureFrozen() const { return isPaused_ && hasShownPicture_; }
+  bool IsPictureFrozen() const { return (isPaused_ || isSeekPending_) && hasShownPicture_; }
   void RecordFrame(const MediaFrame& frame);
   void ProcessVideoFrame(const MediaFrame& frame);
   void PlayLiveSound();
   void PlaySound(const MediaFrame& frame);
   bool IsLiveVideoLate() const;
   bool IsPictureNeeded() const;
-  void CaptureNextPicture(const std::string& path, bool fullSize);
+  void CapturePicture(const std::string& path, bool fullSize);
 
   const long conn_;
   Events& events_;
@@ -123,6 +128,7 @@ class Player {
   // ends, and then whenever a stream is open.
   bool expectsPictures_ = false;
   bool isPaused_ = false;
+  bool isSeekPending_ = false;
   bool hasReceivedKeyFrame_ = false;
   bool hasShownPicture_ = false;
   bool hasShownPictureOfDevice_ = false;
@@ -132,6 +138,8 @@ class Player {
   uint32_t lastFrameSecond_ = 0;
   Pacer pacer_;
   std::optional<media::Picture> pendingPicture_;
+  // The visible picture of a playback. Not set during live video, to save memory.
+  std::optional<media::Picture> shownPicture_;
   uint32_t pendingPictureSecond_ = 0;
   base::Clock::time_point pictureShowTime_;
 

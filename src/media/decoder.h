@@ -63,6 +63,8 @@ class VUDerev {
   // "done" and reports whether the file was written.
   void CaptureImage(const std::string& path, bool fullSize,
                     std::function<void(bool written)> done = nullptr);
+  // Writes this picture to all files that CaptureImage has requested, instead of the next picture.
+  void WriteRequestedSnapshots(const media::Picture& picture);
 
  private:
   struct Capture {
@@ -73,7 +75,6 @@ class VUDerev {
 
   std::optional<media::Picture> DecodeToRgba(const MediaFrame& frame);
   void UpdateLensCircle(const AVFrame& picture);
-  void WriteRequestedSnapshots(const media::Picture& picture);
 
   // Used only by the thread that decodes:
   const std::unique_ptr<media::VideoDecoder> video_;

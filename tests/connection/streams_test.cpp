@@ -428,6 +428,57 @@ TEST_F(Streams, EverySeekThatReachesTheDeviceShowsItsFirstPicture) {
   EXPECT_THAT(devices_.Requests(), Not(Contains("play 0 2000 9999")));
 }
 
+// The user drags the slider of a paused playback, so the page pauses it again after each seek.
+TEST_F(Streams, PausedPlaybackFollowsTheSlider) {
+  const auto frames = MakeVideo({.frames = 4, .keyFrameDistance = 2});
+  manager_.StartPlayback(1000, 9999, 0, 0, conn_);
+  ASSERT_TRUE(devices_.WaitForRequest("continue", 2));
+  for (int start = 2000; start <= 2020; ++start) {
+    manager_.StartPlayback(start, 9999, 0, 0, conn_);
+    manager_.DecoderPause(conn_);
+  }
+  devices_.GetDeviceEvents()->OnRecvRecFrame(frames[0].AsDeviceFrame());
+  ASSERT_TRUE(devices_.WaitForRequest("play 0 2020 9999"));
+  EXPECT_THAT(devices_.Requests(), Not(Contains("play 0 2000 9999")));
+  for (const int i : {2, 3}) devices_.GetDeviceEvents()->OnRecvRecFrame(frames[i].AsDeviceFrame());
+  ASSERT_TRUE(events_.WaitForPictures(2));
+  std::this_thread::sleep_for(milliseconds(100));
+  EXPECT_EQ(ShownNumbers(), (std::vector<int>{0, 2}));
+}
+
+// While the user drags the slider, the next seek can arrive before the device has begun to play at
+// the previous position. Of this position, only the first picture is interesting.
+TEST_F(Streams, PositionsBetweenTwoSeeksAreSilentAndNotReported) {
+  std::function<void()> onStop = [] {};
+  FakeDevices devices([&](const std::string& request) {
+    if (request == "stop") std::exchange(onStop, [] {})();
+    return 0;
+  });
+  EventLog events;
+  ConnectManager2 manager(events, devices.MakeEnvironment());
+  const long conn = manager.CreateConnector();
+  manager.Connect("1.2.3.4:80", "user:pw", conn);
+  const auto seek = [&](int start) { manager.StartPlayback(start, 9999, 0, 0, conn); };
+  onStop = [&] { seek(1002); };
+  const SentFrame sound{.data = std::vector<uint8_t>(320, 0x55), .codec = "G711A"};
+  SentFrame picture = MakeVideo({.frames = 1})[0];
+  for (int start = 1000; start <= 1002; ++start) {
+    if (start < 1002) seek(start);
+    ASSERT_TRUE(devices.WaitForRequest("play 0 " + std::to_string(start)));
+    picture.seconds = start;
+    devices.GetDeviceEvents()->OnRecvRecFrame(picture.AsDeviceFrame());
+    devices.GetDeviceEvents()->OnRecvRecFrame(sound.AsDeviceFrame());
+    ASSERT_TRUE(events.WaitForPictures(start - 999));
+    if (start != 1001) {
+      ASSERT_TRUE(events.WaitForSound(start == 1000 ? 320 : 640));
+    }
+  }
+  EXPECT_EQ(events.ReceivedSound().size(), 640);
+  EXPECT_THAT(events.Texts(), Contains("time 0 1000"));
+  EXPECT_THAT(events.Texts(), Not(Contains("time 0 1001")));
+  EXPECT_THAT(events.Texts(), Contains("time 0 1002"));
+}
+
 // The playback hasn't shown a picture yet when the page requests another camera.
 TEST_F(Streams, OtherVideoDoesNotWaitForThePictureOfAPlayback) {
   manager_.StartPlayback(1000, 9999, 0, 0, conn_);
@@ -686,6 +737,20 @@ TEST_F(Streams, CaptureWritesTheNextPicture) {
   ASSERT_TRUE(events_.WaitFor("status 9"));
   EXPECT_THAT(events_.Texts(), Contains("progress 0 99999").Times(1));
   EXPECT_THAT(events_.Texts(), Contains("picture 1 " + path));
+}
+
+// The user pauses a playback in order to save its picture. The next picture is already decoded.
+TEST_F(Streams, CaptureWritesThePictureOfAPausedPlayback) {
+  const std::string path = folder_ + "/picture.png";
+  manager_.StartPlayback(1000, 2000, 0, 0, conn_);
+  ASSERT_TRUE(devices_.WaitForRequest("continue", 2));
+  for (const SentFrame& frame : MakeVideo({.frames = 10}))
+    devices_.GetDeviceEvents()->OnRecvRecFrame(frame.AsDeviceFrame());
+  ASSERT_TRUE(events_.WaitForPictures(3));
+  manager_.DecoderPause(conn_);
+  manager_.CaptureImage(path, true, conn_);
+  ASSERT_TRUE(events_.WaitFor("picture 1 " + path));
+  EXPECT_THAT(ReadFrameNumbers(path), testing::ElementsAre(ShownNumbers().back()));
 }
 
 TEST_F(Streams, PicturesHaveTheLensCircleOfTheDevice) {
