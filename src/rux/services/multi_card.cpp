@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "base/bytes.h"
+#include "base/clock.h"
 #include "base/thread.h"
 #include "rux/endpoint/endpoint.h"
 #include "rux/endpoint/worker.h"
@@ -118,6 +119,16 @@ void CMultCardTcp::DetachFromEndpoint() {
   }
   hasFreeSpace_.SetEvent();
   for (IRivaRoz* endpoint : endpoints) registry_.DestroyEndpoint(endpoint);
+}
+
+bool CMultCardTcp::RemoveUnlessConnected() {
+  const std::lock_guard lock(mutex_);
+  if (isConnected_) return false;
+  Log(rules_.version, "remove tcp %d\n", id_);
+  runtime_ = nullptr;
+  registry_.RemoveMultiCardStream(id_, peerId_);
+  hasFreeSpace_.SetEvent();
+  return true;
 }
 
 void CMultCardTcp::AddLife() {
@@ -275,9 +286,15 @@ void CMultCardTcp::OnServerAnswer(CRuxTcp& stream, std::string_view message) {
   bool isFirst = false;
   int members = 0;
   {
-    const std::lock_guard lock(mutex_);
+    std::unique_lock lock(mutex_);
     Member* const member = FindMember(stream);
     if (!member || member->isConfirmed) return;
+    if (isConnected_ && newId == peerId_) {
+      // The server has given the id of this connection to a new stream. So the server has restarted
+      // and expects block 0. Close the connection, so that the application connects again.
+      lock.unlock();
+      return Close();
+    }
     isFirst = !std::exchange(isConnected_, true);
     if (isFirst) {
       peerId_ = newId;
@@ -431,11 +448,14 @@ std::shared_ptr<CMultCardTcp> MultiCardRegistry::CreateMultiCardStream(uint16_t 
   const std::lock_guard lock(mutex_);
   // Remove the multi-card streams that neither a member nor an application uses any more.
   std::erase_if(streams_, [](const auto& entry) { return entry.second.use_count() == 1; });
+  // Clients choose random ids. If they all counted from 1, a server couldn't tell them apart.
+  const bool isClient = peerId == 0;
+  uint16_t id;
   do {
-    ++lastId_;
-  } while (lastId_ == 0 || streams_.contains(lastId_));
-  Log(version_, "CreateMultCard %d\n", lastId_);
-  return streams_[lastId_] = std::make_shared<CMultCardTcp>(*this, runtime_, lastId_, peerId);
+    id = isClient ? static_cast<uint16_t>(base::RandomNumber()) : ++lastServerStreamId_;
+  } while (id == 0 || streams_.contains(id));
+  Log(version_, "CreateMultCard %d\n", id);
+  return streams_[id] = std::make_shared<CMultCardTcp>(*this, runtime_, id, peerId);
 }
 
 std::shared_ptr<CMultCardTcp> MultiCardRegistry::FindMultiCardStream(uint16_t id) {
@@ -476,15 +496,15 @@ void MultiCardRegistry::OnMemberMessage(CRuxTcp& member,
     multiCardStream->AddMember(member);
   } else if (type == kJoinExisting && multiCardStream &&
              multiCardStream->GetMultCardID() == ReadWord(message, 5)) {
-    // Only the client that has created the multi-card stream may add members to it. The member's
-    // own stream is removed, so it must be a different one that the application doesn't use yet.
+    // Only the client that has created a multi-card stream may add members to it. After a restart
+    // of the server, the client may still name an old stream. The old id can now be unknown, or
+    // belong to a new stream, even to the member's own.
     const auto existing = FindMultiCardStream(ReadWord(message, 0));
-    if (!existing || !existing->HasPeerId(clientId) || existing == multiCardStream ||
-        multiCardStream->IsConnected()) {
-      return Log(version_, "can not found %d tcp\n", ReadWord(message, 0));
+    if (!existing || !existing->HasPeerId(clientId)) {
+      Log(version_, "can not found %d tcp\n", ReadWord(message, 0));
+      return member.Close();  // otherwise, the client would keep using this member
     }
-    Log(version_, "remove tcp %d\n", multiCardStream->GetMultCardID());
-    RemoveMultiCardStream(multiCardStream->GetMultCardID(), multiCardStream->GetMultCardDesID());
+    if (existing != multiCardStream && !multiCardStream->RemoveUnlessConnected()) return;
     member.SetMultiCardStream(existing);
     existing->AddMember(member);
   }

@@ -89,6 +89,9 @@ class CMultCardTcp final : public IMultCardTcp, public std::enable_shared_from_t
   bool HasPeerId(uint16_t peerId);
   // Stops all events, and destroys the endpoints that AddBinding has created.
   void DetachFromEndpoint();
+  // Removes this stream, because the client moves its member to another stream. Returns false if
+  // the application already uses this stream.
+  bool RemoveUnlessConnected();
 
  private:
   struct Member {
@@ -187,7 +190,7 @@ class MultiCardRegistry {
   std::condition_variable endpointDestroyed_;
   // Guarded by mutex_:
   std::map<uint16_t, std::shared_ptr<CMultCardTcp>> streams_;
-  uint16_t lastId_ = 0;
+  uint16_t lastServerStreamId_ = 0;
   size_t endpointsToDestroy_ = 0;  // how many endpoints CloseAll must still wait for
 };
 

@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 
 #include <future>
+#include <set>
 
 #include "rux/core/message_buffer.h"
 #include "test_rux/raw_peer.h"
@@ -167,8 +168,10 @@ TEST_P(MultiCardTest, LowCostEndpointDoesNotStopSending) {
 class RawMember {
  public:
   // Connects to the server. If "firstMember" is null, the server creates a new multi-card stream
-  // for this member. Otherwise, the member is added to the multi-card stream of "firstMember".
-  RawMember(Version version, const sockaddr_in& to, const RawMember* firstMember = nullptr)
+  // for this member. Otherwise, the member is added to the multi-card stream of "firstMember". If
+  // "isConfirmed" is false, the client doesn't answer yet which of the two it wants.
+  RawMember(Version version, const sockaddr_in& to, const RawMember* firstMember = nullptr,
+            bool isConfirmed = true)
       : version_(version),
         peer_(version, to, "127.0.0.77"),
         stream_(peer_.Connect({.streamId = 1, .isMultiCard = true})) {
@@ -180,6 +183,7 @@ class RawMember {
       if (packet.type == Packet::kData) answer = packet.payload;
     }
     id_ = answer.substr(9);
+    if (!isConfirmed) return;
     firstMember ? JoinStreamOf(*firstMember, 1) : ConfirmOwnStream(1);
   }
 
@@ -202,6 +206,7 @@ class RawMember {
   // Sends a packet with this index. "blocks" contains one or more blocks that MakeBlock has
   // returned. The constructor has already used the indexes 0 and 1.
   void Send(uint16_t index, const std::string& blocks) { peer_.SendData(stream_, index, blocks); }
+  void Close() { peer_.Send({.type = Packet::kClose, .streamId = stream_}); }
 
  private:
   static constexpr int kId = 3;
@@ -232,6 +237,65 @@ TEST_P(MultiCardTest, ClientCannotRemoveAStreamInUse) {
     member.Send(3, member.MakeBlock(0, "data"));
     server.WaitForBlocks(1);
     server.Destroy();
+    card->Destroy();
+  }
+}
+
+// The application keeps a stream whose connection has ended. Then the client removes this stream.
+TEST_P(MultiCardTest, ClientRemovesAStreamThatTheApplicationKeeps) {
+  MultiCardEndpoint server(GetParam());
+  RawMember first(GetParam(), server.address(), nullptr, false);
+  RawMember second(GetParam(), server.address(), &first);
+  IMultCardTcp* const card = server.WaitForCard(1);
+  card->AddLife();
+  second.Close();
+  server.WaitForBrokenCards();
+  unsigned char data[] = "data";
+  while (card->SendBuff(data, sizeof data)) {
+  }
+  const RawMember third(GetParam(), server.address());
+  first.JoinStreamOf(third, 1);
+  first.Send(2, first.MakeBlock(0, "data"));
+  server.WaitForBlocks(1);
+  EXPECT_TRUE(card->GetWaitEvent()->Wait(0));
+  server.Destroy();
+  EXPECT_FALSE(card->SendBuff(data, sizeof data));
+  card->Destroy();
+}
+
+// After a restart of the server, a client must not join the stream of another client. The server
+// distinguishes them by their ids.
+TEST_P(MultiCardTest, ClientsHaveDifferentIds) {
+  std::set<int> ids;
+  for (int i = 0; i < 4; ++i) {
+    MultiCardEndpoint client(GetParam());
+    IMultCardTcp* const card = client->CreateMultCard();
+    ids.insert(card->GetMultCardID());
+    card->Destroy();
+  }
+  EXPECT_GT(ids.size(), 1);
+}
+
+// The client connects again before it has noticed that the old connection is dead. It still
+// remembers the id of this connection, but the new server uses the id for another one, or not yet.
+TEST_P(MultiCardTest, ConnectsAgainAfterARestartOfTheServer) {
+  for (const bool hasOtherClient : {false, true}) {
+    MultiCardEndpoint server(GetParam()), restartedServer(GetParam()), client(GetParam());
+    std::optional<RawMember> otherClient;
+    if (hasOtherClient) otherClient.emplace(GetParam(), server.address());
+    IMultCardTcp* const card = client->CreateMultCard();
+    char localhost[] = "127.0.0.1";
+    EXPECT_TRUE(card->AddBinding(0, localhost, 0));
+    card->Connect(localhost, ntohs(server.address().sin_port));
+    EXPECT_TRUE(SendBlock(card, "old"));
+    server.WaitForBlocks(1);
+    for (int attempt = 0; attempt < 100 && restartedServer.CountBlocks() == 0; ++attempt) {
+      card->Connect(localhost, ntohs(restartedServer.address().sin_port));
+      SendBlock(card, "new");
+      std::this_thread::sleep_for(std::chrono::milliseconds(200));
+      server.Destroy();
+    }
+    EXPECT_GT(restartedServer.CountBlocks(), 0);
     card->Destroy();
   }
 }
