@@ -59,6 +59,7 @@ int CanalServer::SendOrQueueFrame(MediaKind kind, AV_FrameInfo info,
     if (pendingReset_ && Covers(*pendingReset_, kind)) return AV_ER_CLEAN_PENDING;
   }
   if (mode == DIDIZ2_META_DATA_ONLY) return AV_ER_NOT_SUPPORTED;
+  if (kind == kVideo) MakeResendBufferLargeEnough(data.size());
   if (kind == kAudio) server_->AddSoundFrameToStatistics(data.size());
   info.time = GetCurrentTimestampMs();
   if (mode == DIDIZ2_RELIABLE_AUDIO_FIRST) server_->KeepSoundUntilAcknowledged();
@@ -67,6 +68,13 @@ int CanalServer::SendOrQueueFrame(MediaKind kind, AV_FrameInfo info,
   const int result = canWait ? QueueFrame(kind, info, data) : SendFrameNow(kind, info, data);
   if (result < 0) server_->AddDroppedFrameToStatistics(kind, data.size());
   return result;
+}
+
+// A frame that fits into the queue must also fit into the resend buffer, or it would never be sent.
+void CanalServer::MakeResendBufferLargeEnough(size_t frameSize) {
+  const std::lock_guard lock(mutex_);
+  if (frameSize >= video_.limit || frameSize < server_->resendBufferLimit()) return;
+  server_->SetResendBufferLimit(2 * frameSize);  // leaves space for the frames after this one
 }
 
 int CanalServer::SendFrameNow(MediaKind kind, const AV_FrameInfo& info,

@@ -55,6 +55,7 @@ class CanalServer final : public CanalThread {
   void ReportBufferResetResult(Clock::time_point now);
   void SendStatisticsIfDue(Clock::time_point now);
   int SendOrQueueFrame(MediaKind kind, AV_FrameInfo info, std::span<const uint8_t> data);
+  void MakeResendBufferLargeEnough(size_t frameSize);
   int SendFrameNow(MediaKind kind, const AV_FrameInfo& info, std::span<const uint8_t> data);
   int QueueFrame(MediaKind kind, const AV_FrameInfo& info, std::span<const uint8_t> data);
   bool TryToSendOrDropNextFrame(MediaKind kind);

@@ -190,6 +190,22 @@ TEST_F(CanalTest, FramesAndMessagesReachTheirCallbacks) {
   EXPECT_EQ(DIDIZ2_ServerStopCanal(server), 0);
 }
 
+TEST_F(CanalTest, FramesCanBeAsLargeAsTheQueue) {
+  const int client = Connect("secret");
+  const int server = events_.Wait("server 4");
+  ASSERT_GE(server, 0);
+  const auto onVideo = [](int, int result, const char*, int size, int, const void*, int, uint32_t,
+                          void*) { events->Add("bytes " + std::to_string(size), result); };
+  EXPECT_EQ(DIDIZ2_StartRecvFrame(client, 0, onVideo), 0);
+  EXPECT_EQ(DIDIZ2_ServerSetVideoPreBufSize(server, 1024), 0);
+  const std::string picture(1'000'000, 'p');
+  for (const int size : {300'000, 1'000'000}) {
+    EXPECT_EQ(DIDIZ2_SendFrameData(server, 78, 1, picture.data(), size), 0);
+    EXPECT_EQ(events_.Wait("bytes " + std::to_string(size)), size);
+    EXPECT_EQ(DIDIZ2_ServerSetCongestionCtrlMode(server, DIDIZ2_AT_ONCE), 0);
+  }
+}
+
 // Applications use this to let somebody speak through the device's loudspeaker.
 TEST_F(CanalTest, AClientSendsSoundOnACanalWithSwappedRoles) {
   const int client = Connect("secret");
