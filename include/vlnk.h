@@ -104,9 +104,12 @@ typedef struct vlnk_callbacks_t {
   void* reserved11;
   /* Receives each frame of a playback. The parameters have the same meaning as in on_live_frame.
    * Devices can send the frames faster than they were recorded, so show them according to
-   * "time_ms". If the application is slow, no frames are dropped, and the device has to wait. At
-   * the end of the playback, devices send a video frame without a picture: the 8 bytes
-   * 00 00 00 01 00 00 00 00. */
+   * "time_ms". At the end of the playback, devices send a video frame without a picture: the 8
+   * bytes 00 00 00 01 00 00 00 00.
+   *
+   * If this callback is slow, the device has to wait, so no frames of the playback are dropped.
+   * The device then also holds back the live video of this session. So use a separate session for
+   * the playback. */
   void (*on_replay_frame)(proc_context_t* session, void* u, uint32_t type, void* data,
                           uint64_t size, uint32_t channel, uint64_t time_ms, uint32_t width,
                           uint32_t height, uint32_t sample_rate, uint32_t sample_width,

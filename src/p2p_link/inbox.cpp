@@ -1,6 +1,7 @@
 #include "p2p_link/inbox.h"
 
 #include <algorithm>
+#include <ranges>
 #include <utility>
 
 #include "p2p_link/log.h"
@@ -13,8 +14,10 @@ constexpr size_t kMaxQueuedBytes = 32 << 20;
 // If the queued replies and recorded frames reach this size, the device must stop sending.
 constexpr size_t kMaxRequiredBytes = 8 << 20;
 constexpr std::chrono::seconds kMaxLiveDelay{2};
-// How long recorded frames are read before it is the turn of the live frames, and vice versa.
-constexpr base::milliseconds kTurnLength{20};
+// How long recorded frames are read before it is the turn of the live frames, and vice versa. Live
+// frames get longer turns, because recordings can wait.
+constexpr base::milliseconds kRecordedTurnLength{20};
+constexpr base::milliseconds kLiveTurnLength{100};
 
 }  // namespace
 
@@ -113,8 +116,10 @@ void Inbox::AddCompleteMessage(std::vector<uint8_t> message) {
   // filter would notice a gap and drop the following frames, too.
   if (!frame || !keyFrameFilter_.AcceptsFrame(*frame) || frame->data.empty()) return;
   const bool isRecorded = frame->kind == kRecorded;
+  const bool isInformation = !isRecorded && frame->type == kDeviceInformation;
+  if (isInformation && IsInformationAlreadyQueued(*frame)) return;
   // Information about the device must not be lost, because some devices send it only once.
-  const bool isRequired = isRecorded || frame->type == kDeviceInformation;
+  const bool isRequired = isRecorded || isInformation;
   if (!isRequired && queuedBytes_ + message.size() > kMaxQueuedBytes) {
     keyFrameFilter_.OnFrameLost(*frame);
     vlnkLog(base::kLogTrace, "no room for %zu bytes", message.size());
@@ -122,6 +127,17 @@ void Inbox::AddCompleteMessage(std::vector<uint8_t> message) {
   }
   AddToQueue(isRecorded ? mainQueue_ : liveQueue_,
              {.message = std::move(message), .isRequired = isRequired, .isRecorded = isRecorded});
+}
+
+// Returns whether the newest queued information about the same camera has the same content. Some
+// devices send their information with every picture, and the application needs it only once.
+bool Inbox::IsInformationAlreadyQueued(const Frame& information) const {
+  for (const Item& item : liveQueue_ | std::views::reverse) {
+    const std::optional<Frame> queued = ReadFrame(item.message);
+    if (queued && queued->type == kDeviceInformation && queued->channel == information.channel)
+      return std::ranges::equal(queued->data, information.data);
+  }
+  return false;
 }
 
 // Drops all queued live video and sound if the oldest frame is too old. Otherwise, the video would
@@ -176,7 +192,7 @@ std::deque<Inbox::Item>& Inbox::ChooseQueue() {
   const auto now = base::Clock::now();
   if (liveQueue_.empty() || now >= turnEnd_) {
     isRecordedTurn_ = liveQueue_.empty() || !isRecordedTurn_;
-    turnEnd_ = now + kTurnLength;
+    turnEnd_ = now + (isRecordedTurn_ ? kRecordedTurnLength : kLiveTurnLength);
   }
   return isRecordedTurn_ ? mainQueue_ : liveQueue_;
 }

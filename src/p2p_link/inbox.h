@@ -105,11 +105,13 @@ class Inbox {
   void StorePartialMessage(PartialMessage partial);
   void ContinuePartialMessage(Bytes fragment);
   void AddCompleteMessage(std::vector<uint8_t> message);
+  bool IsInformationAlreadyQueued(const Frame& information) const;
   void DropLateLiveFrames();
   void AddToQueue(std::deque<Item>& queue, Item item);
   // Returns the queue to read next. Messages are read in the order in which they have arrived. But
   // if a recorded frame is next, recorded and live frames take turns. A turn is measured in time, not
-  // in frames. So a slow callback for one kind of frame doesn't hold up the other kind.
+  // in frames. So a slow callback for one kind of frame doesn't hold up queued frames of the other
+  // kind.
   std::deque<Item>& ChooseQueue();
 
   std::mutex mutex_;

@@ -10,10 +10,12 @@
 #include "test_devices/link_session.h"
 #include "test_devices/wire.h"
 
+using base::milliseconds;
 using p2p_link::Inbox;
 using test_devices::LinkSession;
 using testing::ElementsAre;
 using testing::IsEmpty;
+using testing::StartsWith;
 
 namespace {
 
@@ -136,28 +138,47 @@ TEST(Inbox, DropsLatePicturesButNoInformationAboutTheDevice) {
   Inbox inbox;
   inbox.AddRepliesAndFrames(base::AsBytes(Frame(15, "lens")));
   inbox.AddRepliesAndFrames(base::AsBytes(Frame(1, "late")));
-  std::this_thread::sleep_for(std::chrono::milliseconds(2100));
+  std::this_thread::sleep_for(milliseconds(2100));
   EXPECT_THAT(PassThroughInbox(inbox, {Frame(2, "broken"), Frame(1, "key")}),
               ElementsAre("lens", "key"));
 }
 
+TEST(Inbox, RepeatedInformationAboutTheDeviceIsQueuedOnce) {
+  Inbox inbox;
+  EXPECT_THAT(PassThroughInbox(inbox, {Frame(15, "lens"), Frame(1, "key"), Frame(15, "lens"),
+                                       Frame(15, "lens", 1), Frame(2, "next"), Frame(15, "moved"),
+                                       Frame(15, "lens")}),
+              ElementsAre("lens", "key", "lens", "next", "moved", "lens"));
+}
+
 // The application needs 30 ms for each message. Live video must not wait until all recorded frames
-// have been read.
+// have been read. Live video gets more time than the recording, because it can't wait.
 TEST(Inbox, LiveVideoAndRecordingsTakeTurns) {
   Inbox inbox;
-  for (const std::string& message :
-       {Frame(1, "recorded 1", 0, kRecorded), Frame(2, "recorded 2", 0, kRecorded),
-        Frame(2, "recorded 3", 0, kRecorded), LinkSession::MakeReply(31, 1, 0, "stream is open"),
-        Frame(1, "live 1"), Frame(2, "live 2"), LinkSession::MakeReply(11, 1, 0, "login")}) {
+  const auto add = [&](const std::string& message) {
     inbox.AddRepliesAndFrames(base::AsBytes(message));
+  };
+  for (int i = 1; i <= 3; ++i) add(Frame(1, "recorded " + std::to_string(i), 0, kRecorded));
+  add(LinkSession::MakeReply(31, 1, 0, "live stream is open"));
+  for (int i = 1; i <= 15; ++i) add(Frame(1, "live frame"));
+  add(LinkSession::MakeReply(11, 1, 0, "login"));
+
+  const auto readNext = [&] {
+    const std::string content = GetContent(*inbox.WaitForMessage());
+    std::this_thread::sleep_for(milliseconds(30));
+    return content;
+  };
+  EXPECT_EQ(readNext(), "recorded 1");
+  std::vector<std::string> live;
+  for (const char* next : {"recorded 2", "recorded 3", "login"}) {
+    const auto start = base::Clock::now();
+    std::string content = readNext();
+    EXPECT_THAT(content, StartsWith("live"));
+    for (; content.starts_with("live"); content = readNext()) live.push_back(content);
+    EXPECT_EQ(content, next);
+    EXPECT_GT(base::Clock::now() - start, milliseconds(100));
   }
-  std::vector<std::string> contents;
-  for (int i = 0; i < 7; ++i) {
-    contents.push_back(GetContent(*inbox.WaitForMessage()));
-    std::this_thread::sleep_for(std::chrono::milliseconds(30));
-  }
-  EXPECT_THAT(contents, ElementsAre("recorded 1", "stream is open", "recorded 2", "live 1",
-                                    "recorded 3", "live 2", "login"));
+  EXPECT_EQ(live.front(), "live stream is open");
 }
 
 TEST(BandwidthReporter, ReportsChangesAndTriesHigherRates) {
