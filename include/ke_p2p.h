@@ -317,7 +317,7 @@ typedef struct FileRecords {
 // complete. Returns a task for the following functions, or null if the device can't be reached. If
 // the device doesn't answer, the task has only the recordings that were found until then, and
 // ke_p2p_rec_FindFileCount returns -1. Most devices need a separate request for each day. On these
-// devices, only the last 366 days before "end" are searched, and at most 100,000 recordings are
+// devices, only the last 366 days before "end" are searched, and at most 200,000 recordings are
 // returned for each day.
 PlaybackSearchTask* ke_p2p_rec_FindFileTaskStart(P2PHandle device, char* channels, int count,
                                                  int start, int end, int type);

@@ -503,7 +503,8 @@ TEST(RecordSearch, SendsThePasswordOnlyToTheSameDevice) {
   EXPECT_THAT(otherCamera.GetRequests(), Not(Contains(HasSubstr("admin"))));
 }
 
-TEST(RecordSearch, AcceptsAtMost100000RecordingsADay) {
+// This is enough for 128 cameras that store a file every minute.
+TEST(RecordSearch, AcceptsAtMost200000RecordingsADay) {
   constexpr int kDay = 24 * 60 * 60;
   struct : SessionEvents {
   } events;
@@ -517,7 +518,7 @@ TEST(RecordSearch, AcceptsAtMost100000RecordingsADay) {
   static_cast<ClientWithProtocol<AnsweringProtocol>&>(session->client()).protocol->answer = answer;
   PlaybackSearchTask task(session, {.start = 0, .end = 2 * kDay});
   RunWithTimeout(std::chrono::seconds(60), "a search", [&] { task.FetchAllRecords(); });
-  EXPECT_EQ(task.recordCount(), 200'000);
+  EXPECT_EQ(task.recordCount(), 400'000);
   session->Close();
 }
 

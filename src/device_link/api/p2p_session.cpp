@@ -99,7 +99,10 @@ int P2PSession::Connect(const std::string& id, const std::string& address, uint1
     isLoggedIn_ = false;
     // Another device must not receive the password.
     const std::tuple target(id, address, port);
-    if (!winner && std::exchange(target_, target) != target) lastLogin_ = {};
+    if (!winner && target != target_) {
+      target_ = target;
+      lastLogin_ = {};
+    }
   }
   int result = 0;
   if (!winner) {

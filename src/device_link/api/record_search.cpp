@@ -34,7 +34,7 @@ constexpr int kPageSize = std::extent_v<decltype(FileRecords::entry)>;
 constexpr int64_t kSecondsPerDay = 24 * 60 * 60;
 constexpr int64_t kMaxDays = 366;
 // The search of a day ends after this many recordings, no matter how many the device reports.
-constexpr int kMaxRecordsPerDay = 100'000;
+constexpr int kMaxRecordsPerDay = 200'000;
 
 // Returns the XML document from the device's answer. Returns nullopt if the document is still
 // incomplete, and an empty string if the device answers with an HTTP error.
