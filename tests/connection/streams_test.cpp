@@ -447,7 +447,7 @@ TEST_F(Streams, PausedPlaybackFollowsTheSlider) {
 }
 
 // While the user drags the slider, the next seek can arrive before the device has begun to play at
-// the previous position. Of this position, only the first picture is interesting.
+// the previous position. The player then shows only the first picture of this position.
 TEST_F(Streams, PositionsBetweenTwoSeeksAreSilentAndNotReported) {
   std::function<void()> onStop = [] {};
   FakeDevices devices([&](const std::string& request) {
@@ -751,6 +751,9 @@ TEST_F(Streams, CaptureWritesThePictureOfAPausedPlayback) {
   manager_.CaptureImage(path, true, conn_);
   ASSERT_TRUE(events_.WaitFor("picture 1 " + path));
   EXPECT_THAT(ReadFrameNumbers(path), testing::ElementsAre(ShownNumbers().back()));
+  const std::vector<std::string> texts = events_.Texts();
+  EXPECT_LT(std::ranges::find(texts, "progress 0 99999"),
+            std::ranges::find(texts, "picture 1 " + path));
 }
 
 TEST_F(Streams, PicturesHaveTheLensCircleOfTheDevice) {

@@ -169,7 +169,7 @@ class RawMember {
  public:
   // Connects to the server. If "firstMember" is null, the server creates a new multi-card stream
   // for this member. Otherwise, the member is added to the multi-card stream of "firstMember". If
-  // "isConfirmed" is false, the client doesn't answer yet which of the two it wants.
+  // "isConfirmed" is false, the client doesn't choose a stream yet. Call JoinStreamOf later.
   RawMember(Version version, const sockaddr_in& to, const RawMember* firstMember = nullptr,
             bool isConfirmed = true)
       : version_(version),
@@ -276,8 +276,9 @@ TEST_P(MultiCardTest, ClientsHaveDifferentIds) {
   EXPECT_GT(ids.size(), 1);
 }
 
-// The client connects again before it has noticed that the old connection is dead. It still
-// remembers the id of this connection, but the new server uses the id for another one, or not yet.
+// The client connects again before it has noticed that its old connection is dead. So it still
+// names its old stream. The restarted server doesn't know the id of this stream, or has given the
+// id to a new stream.
 TEST_P(MultiCardTest, ConnectsAgainAfterARestartOfTheServer) {
   for (const bool hasOtherClient : {false, true}) {
     MultiCardEndpoint server(GetParam()), restartedServer(GetParam()), client(GetParam());
