@@ -14,10 +14,12 @@ constexpr size_t kMaxQueuedBytes = 32 << 20;
 // If the queued replies and recorded frames reach this size, the device must stop sending.
 constexpr size_t kMaxRequiredBytes = 8 << 20;
 constexpr std::chrono::seconds kMaxLiveDelay{2};
-// How long recorded frames are read before it is the turn of the live frames, and vice versa. Live
-// frames get longer turns, because recordings can wait.
-constexpr base::milliseconds kRecordedTurnLength{20};
-constexpr base::milliseconds kLiveTurnLength{100};
+// Live and recorded frames take turns. Live frames get long turns, because recordings can wait. But
+// when a recorded frame has waited for a second, live frames get short turns, too. Otherwise, a
+// playback would fall further and further behind if the callbacks are a little too slow.
+constexpr base::milliseconds kShortTurnLength{20};
+constexpr base::milliseconds kLongTurnLength{100};
+constexpr std::chrono::seconds kLateRecordedFrameAge{1};
 
 }  // namespace
 
@@ -130,11 +132,15 @@ void Inbox::AddCompleteMessage(std::vector<uint8_t> message) {
 }
 
 // Returns whether the newest queued information about the same camera has the same content. Some
-// devices send their information with every picture, and the application needs it only once.
+// devices send their information with every picture, and the application needs it only once per
+// stream.
 bool Inbox::IsInformationAlreadyQueued(const Frame& information) const {
   for (const Item& item : liveQueue_ | std::views::reverse) {
     const std::optional<Frame> queued = ReadFrame(item.message);
-    if (queued && queued->type == kDeviceInformation && queued->channel == information.channel)
+    // An item that isn't a frame is the reply to opening or closing a stream. After this reply, the
+    // application needs the information again.
+    if (!queued) return false;
+    if (queued->type == kDeviceInformation && queued->channel == information.channel)
       return std::ranges::equal(queued->data, information.data);
   }
   return false;
@@ -192,7 +198,8 @@ std::deque<Inbox::Item>& Inbox::ChooseQueue() {
   const auto now = base::Clock::now();
   if (liveQueue_.empty() || now >= turnEnd_) {
     isRecordedTurn_ = liveQueue_.empty() || !isRecordedTurn_;
-    turnEnd_ = now + (isRecordedTurn_ ? kRecordedTurnLength : kLiveTurnLength);
+    const bool isRecordedFrameLate = now - mainQueue_.front().arrival >= kLateRecordedFrameAge;
+    turnEnd_ = now + (isRecordedTurn_ || isRecordedFrameLate ? kShortTurnLength : kLongTurnLength);
   }
   return isRecordedTurn_ ? mainQueue_ : liveQueue_;
 }

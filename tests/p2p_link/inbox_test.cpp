@@ -151,6 +151,12 @@ TEST(Inbox, RepeatedInformationAboutTheDeviceIsQueuedOnce) {
               ElementsAre("lens", "key", "lens", "next", "moved", "lens"));
 }
 
+TEST(Inbox, InformationAboutTheDeviceArrivesAgainForANewStream) {
+  const std::string reply = LinkSession::MakeReply(31, 1, 0, "stream is open");
+  EXPECT_THAT(PassThroughInbox({Frame(15, "lens"), reply, Frame(15, "lens"), Frame(15, "lens")}),
+              ElementsAre("lens", "stream is open", "lens"));
+}
+
 // The application needs 30 ms for each message. Live video must not wait until all recorded frames
 // have been read. Live video gets more time than the recording, because it can't wait.
 TEST(Inbox, LiveVideoAndRecordingsTakeTurns) {
@@ -179,6 +185,23 @@ TEST(Inbox, LiveVideoAndRecordingsTakeTurns) {
     EXPECT_GT(base::Clock::now() - start, milliseconds(100));
   }
   EXPECT_EQ(live.front(), "live stream is open");
+}
+
+// The application needs 15 ms for each message. Recorded frames that have waited for more than a
+// second get as much time as live video.
+TEST(Inbox, LateRecordingsGetMoreTime) {
+  Inbox inbox;
+  for (int i = 0; i < 60; ++i) {
+    inbox.AddRepliesAndFrames(base::AsBytes(Frame(1, "recorded", 0, kRecorded)));
+    inbox.AddRepliesAndFrames(base::AsBytes(Frame(1, "live")));
+  }
+  std::this_thread::sleep_for(milliseconds(1100));
+  int recorded = 0;
+  for (int i = 0; i < 40; ++i) {
+    recorded += GetContent(*inbox.WaitForMessage()) == "recorded";
+    std::this_thread::sleep_for(milliseconds(15));
+  }
+  EXPECT_NEAR(recorded, 20, 5);
 }
 
 TEST(BandwidthReporter, ReportsChangesAndTriesHigherRates) {
